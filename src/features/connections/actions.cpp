@@ -11,6 +11,23 @@
 namespace orvane_yorn::features::connections {
 namespace {
 
+// The one command that a page call comes to, or why there is none.
+using Plan = Result<link::Command>;
+using Planner = Plan (*)(const Tab&, const json& payload);
+
+// Sends that command and answers null or what went wrong.
+Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
+{
+    CO_TRY(ctx.connected_tab());
+    const link::Command command = CO_TRY(plan(*ctx.tab, payload));
+    co_return co_await exec(ctx, command);
+}
+
+template <Planner plan> Task<Reply> action(Ctx ctx, json payload)
+{
+    return carry_out(std::move(ctx), std::move(payload), plan);
+}
+
 Result<std::string> valid_id(std::optional<std::int64_t> id, const Error& otherwise)
 {
     if (id.value_or(0) < 1)
@@ -57,6 +74,11 @@ Plan plan_move_of(Result<std::string> client, const json& payload)
     return command;
 }
 
+Plan move_client(const Tab&, const json& payload)
+{
+    return plan_move_of(named_client(payload), payload);
+}
+
 Plan move_own_client(const Tab& tab, const json& payload)
 {
     return plan_move_of(std::to_string(tab.own_client_id), payload);
@@ -70,12 +92,52 @@ Plan announce_recording(const Tab&, const json& payload)
     return link::Command{"clientupdate", {{"client_is_recording", *recording ? "1" : "0"}}};
 }
 
+Plan kick_client(const Tab&, const json& payload)
+{
+    std::string client = TRY(named_client(payload));
+    const std::int64_t why = integer(payload, "reasonId").value_or(0);
+    if (why != session::reason::channel_kick && why != session::reason::server_kick)
+        return invalid_value("reasonId");
+    link::Command command{"clientkick", {{"clid", client}, {"reasonid", std::to_string(why)}}};
+    if (std::string reason = cut_chars(text(payload, "reason"), longest_reason); !reason.empty())
+        command.parameters.emplace_back("reasonmsg", reason);
+    return command;
+}
+
+Plan poke(const Tab&, const json& payload)
+{
+    std::string client = TRY(named_client(payload));
+    return link::Command{"clientpoke", {{"clid", client}, {"msg", text(payload, "message")}}};
+}
+
+Plan set_own_nickname(const Tab&, const json& payload)
+{
+    const std::string nickname = trimmed(text(payload, "nickname"));
+    if (nickname.empty())
+        return fail("error.missing", {{"detail", "Nickname fehlt"}});
+    return link::Command{"clientupdate", {{"client_nickname", nickname}}};
+}
+
+Plan delete_channel(const Tab&, const json& payload)
+{
+    std::string channel = TRY(named_channel(payload));
+    return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
+}
+
 Task<Reply> join_channel(Ctx ctx, json payload)
 {
     Reply joined = co_await carry_out(ctx, payload, move_own_client);
     if (std::string password = text(payload, "password"); joined && !password.empty())
         ctx.tab->channel_password = std::move(password);
     co_return joined;
+}
+
+Task<Reply> rename_self(Ctx ctx, json payload)
+{
+    const Reply named = co_await carry_out(std::move(ctx), payload, set_own_nickname);
+    if (!named)
+        co_return fail(link::about_nickname(named.error(), trimmed(text(payload, "nickname"))));
+    co_return named;
 }
 
 Task<Reply> set_recording(Ctx ctx, json payload)
@@ -142,8 +204,7 @@ Task<Reply> move_clients(Ctx ctx, json payload)
     const std::vector<session::Person> people = session::people_in(payload);
     if (people.empty())
         co_return invalid_value("clientIds");
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::string channel = CO_TRY(named_channel(payload));
     LeftOut left_out;
     std::vector<Move> moves;
@@ -176,8 +237,7 @@ Result<std::string> channel_to_write_to(const Tab& tab, const json& payload)
 
 Task<Reply> send_message(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::string chat = text(payload, "channelId"), message = text(payload, "text");
     session::TargetMode mode = session::to_server;
     std::string target = "0";
@@ -195,61 +255,6 @@ Task<Reply> send_message(Ctx ctx, json payload)
 }
 
 } // namespace
-
-Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
-{
-    if (!ctx.connected_tab())
-        co_return not_connected();
-    const Plan command = plan(*ctx.tab, payload);
-    if (!command)
-        co_return fail(command.error());
-    co_return co_await exec(ctx, *command);
-}
-
-Plan move_client(const Tab&, const json& payload)
-{
-    return plan_move_of(named_client(payload), payload);
-}
-
-Plan kick_client(const Tab&, const json& payload)
-{
-    std::string client = TRY(named_client(payload));
-    const std::int64_t why = integer(payload, "reasonId").value_or(0);
-    if (why != session::reason::channel_kick && why != session::reason::server_kick)
-        return invalid_value("reasonId");
-    link::Command command{"clientkick", {{"clid", client}, {"reasonid", std::to_string(why)}}};
-    if (std::string reason = cut_chars(text(payload, "reason"), longest_reason); !reason.empty())
-        command.parameters.emplace_back("reasonmsg", reason);
-    return command;
-}
-
-Plan poke(const Tab&, const json& payload)
-{
-    std::string client = TRY(named_client(payload));
-    return link::Command{"clientpoke", {{"clid", client}, {"msg", text(payload, "message")}}};
-}
-
-Plan set_own_nickname(const Tab&, const json& payload)
-{
-    const std::string nickname = trimmed(text(payload, "nickname"));
-    if (nickname.empty())
-        return fail("error.missing", {{"detail", "Nickname fehlt"}});
-    return link::Command{"clientupdate", {{"client_nickname", nickname}}};
-}
-
-Plan delete_channel(const Tab&, const json& payload)
-{
-    std::string channel = TRY(named_channel(payload));
-    return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
-}
-
-Task<Reply> rename_self(Ctx ctx, json payload)
-{
-    const Reply named = co_await carry_out(std::move(ctx), payload, set_own_nickname);
-    if (!named)
-        co_return fail(link::about_nickname(named.error(), trimmed(text(payload, "nickname"))));
-    co_return named;
-}
 
 const Commands action_commands = {
     {"connection:join-channel", join_channel},   {"connection:move-client", action<move_client>},
