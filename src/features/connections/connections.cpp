@@ -90,18 +90,16 @@ Reply connect(const Ctx& ctx, const json& payload)
 }
 
 // For whom a server doesn't let in: to the one that they left for it.
-Reply go_back(const Ctx& ctx, const json&)
+void go_back(const Ctx& ctx)
 {
     if (ctx.tab && !session::server_before(*ctx.tab).empty())
         session::go_back(*ctx.tab);
-    return nullptr;
 }
 
-Reply disconnect(const Ctx& ctx, const json&)
+void disconnect(const Ctx& ctx)
 {
     if (ctx.tab)
         ctx.app->directory.close_tab(ctx.tab->id);
-    return nullptr;
 }
 
 Task<Reply> disconnect_all(Ctx ctx, json)
@@ -111,35 +109,10 @@ Task<Reply> disconnect_all(Ctx ctx, json)
     co_return nullptr;
 }
 
-Reply list(const Ctx& ctx, const json&)
-{
-    return ctx.app->directory.connection_list();
-}
-
-Reply set_active(const Ctx& ctx, const json& payload)
+json set_active(const Ctx& ctx, const json& payload)
 {
     ctx.app->directory.set_active(id_text(payload, "connectionId"));
-    return list(ctx, payload);
-}
-
-Reply get_state(const Ctx& ctx, const json&)
-{
-    return session::name_of(ctx.tab ? ctx.tab->state : session::State::Disconnected);
-}
-
-Reply get_tree(const Ctx& ctx, const json&)
-{
-    return ctx.tab ? session::current_tree(*ctx.tab) : json::array();
-}
-
-Reply get_server_info(const Ctx& ctx, const json&)
-{
-    return ctx.connected_tab() ? session::server_info(*ctx.tab) : json();
-}
-
-Reply get_quit_message(const Ctx& ctx, const json&)
-{
-    return json{{"message", text(ctx.app->store.read(store::settings_document), "quitMessage")}};
+    return ctx.app->directory.connection_list();
 }
 
 Task<Reply> set_quit_message(Ctx ctx, json payload)
@@ -151,10 +124,10 @@ Task<Reply> set_quit_message(Ctx ctx, json payload)
     co_return nullptr;
 }
 
-Reply clear_messages(const Ctx& ctx, const json& payload)
+void clear_messages(const Ctx& ctx, const json& payload)
 {
     if (!ctx.tab)
-        return nullptr;
+        return;
     const std::string named = id_text(payload, "channelId");
     const std::string chat = session::normalize_chat_channel(*ctx.tab, named);
     std::erase_if(ctx.tab->chat_messages, [&](const json& message) {
@@ -162,7 +135,6 @@ Reply clear_messages(const Ctx& ctx, const json& payload)
     });
     ctx.tab->history_fetched.insert(chat);
     ctx.tab->history_awaited.erase(chat);
-    return nullptr;
 }
 
 void start(App& app)
@@ -177,12 +149,17 @@ const Commands commands = {
     {"connection:go-back", go_back},
     {"connection:disconnect", disconnect},
     {"connection:disconnect-all", disconnect_all},
-    {"connection:list", list},
+    {"connection:list", [](const Ctx& ctx) { return ctx.app->directory.connection_list(); }},
     {"connection:set-active", set_active},
-    {"connection:get-state", get_state},
-    {"connection:get-tree", get_tree},
-    {"connection:get-server-info", get_server_info},
-    {"connection:get-quit-message", get_quit_message},
+    {"connection:get-state",
+     [](const Ctx& ctx) { return session::name_of(ctx.tab ? ctx.tab->state : session::State::Disconnected); }},
+    {"connection:get-tree", [](const Ctx& ctx) { return ctx.tab ? session::current_tree(*ctx.tab) : json::array(); }},
+    {"connection:get-server-info",
+     [](const Ctx& ctx) { return ctx.connected_tab() ? session::server_info(*ctx.tab) : json(); }},
+    {"connection:get-quit-message",
+     [](const Ctx& ctx) {
+         return json{{"message", text(ctx.app->store.read(store::settings_document), "quitMessage")}};
+     }},
     {"connection:set-quit-message", set_quit_message},
     {"chat:clear-messages", clear_messages},
 };

@@ -26,11 +26,6 @@ Task<Reply> list_themes(Ctx ctx)
     });
 }
 
-Task<Reply> get_active_theme(Ctx ctx)
-{
-    return in_turn<Themes>(ctx.app, [](const Themes& themes) { return Reply(themes.active()); });
-}
-
 // A theme may end every page that shows it, the one with the settings among them.
 struct LeftOut {
     std::optional<Loop::Time> page_ended;
@@ -58,8 +53,8 @@ Task<Reply> take_left_out_theme(Ctx ctx)
 Task<Reply> set_active_theme(Ctx ctx, json payload)
 {
     return change(ctx, [id = id_text(payload, "id")](const Themes& themes) -> Reply {
-        const Result<std::string> stored = themes.set_active(id);
-        return stored ? Reply(json{{"ok", true}, {"id", *stored}}) : fail(stored.error());
+        const std::string stored = TRY(themes.set_active(id));
+        return json{{"ok", true}, {"id", stored}};
     });
 }
 
@@ -74,8 +69,8 @@ Task<Reply> import_theme(Ctx ctx, json payload)
 Task<Reply> delete_theme(Ctx ctx, json payload)
 {
     return change(ctx, [id = id_text(payload, "id")](const Themes& themes) -> Reply {
-        const Result<> removed = themes.remove(id);
-        return removed ? Reply(ok()) : fail(removed.error());
+        TRY(themes.remove(id));
+        return ok();
     });
 }
 
@@ -99,8 +94,7 @@ Task<Reply> create_theme(Ctx ctx, json payload)
 Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name)
 {
     return change(ctx, [path, catalog_id, name](const Themes& themes) -> Reply {
-        const Result<ThemeInfo> theme = themes.import(path, catalog_id, name);
-        return theme ? Reply(to_json(*theme)) : fail(theme.error());
+        return to_json(TRY(themes.import(path, catalog_id, name)));
     });
 }
 
@@ -118,7 +112,10 @@ void leave_out_theme_when_pages_end(App& app, const desktop::WindowEvent& event)
 
 const Commands theme_commands = {
     {"theme:list", list_themes},
-    {"theme:get-active", get_active_theme},
+    {"theme:get-active",
+     [](const Ctx& ctx) {
+         return in_turn<Themes>(ctx.app, [](const Themes& themes) { return Reply(themes.active()); });
+     }},
     {"theme:set-active", set_active_theme},
     {"theme:take-left-out", take_left_out_theme},
     {"theme:import", import_theme},

@@ -21,22 +21,11 @@ void on_window(App& app, const desktop::WindowEvent& event)
         pictures::withhold(app, true);
 }
 
-Reply are_pictures_withheld(const Ctx& ctx, const json&)
-{
-    return pictures::are_withheld(*ctx.app);
-}
-
-Reply show_pictures(const Ctx& ctx, const json&)
-{
-    pictures::withhold(*ctx.app, false);
-    return nullptr;
-}
-
 } // namespace
 
 const Commands commands = {
-    {"pictures:are-withheld", are_pictures_withheld},
-    {"pictures:show", show_pictures},
+    {"pictures:are-withheld", [](const Ctx& ctx) { return pictures::are_withheld(*ctx.app); }},
+    {"pictures:show", [](const Ctx& ctx) { pictures::withhold(*ctx.app, false); }},
 };
 
 const Feature feature = {

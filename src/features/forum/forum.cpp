@@ -72,16 +72,6 @@ Task<Reply> log_out(Ctx ctx)
     co_return nullptr;
 }
 
-Reply verify_payload(const Ctx& ctx, const json& payload)
-{
-    return json(account(ctx).has_signed(text(payload, "payload"), text(payload, "signature")));
-}
-
-Task<Reply> sync_badges(Ctx ctx)
-{
-    return account(ctx).act({{"action", "sync"}}, false);
-}
-
 Task<Reply> redeem_badge(Ctx ctx, json payload)
 {
     const std::string code = trimmed(text(payload, "code"));
@@ -127,8 +117,11 @@ const Commands commands = {
     {"forum:logout", log_out},
     {"forum:get-identity", [](const Ctx& ctx) { return account(ctx).identity(); }},
     {"forum:get-badges-state", [](const Ctx& ctx) { return account(ctx).badge_state(); }},
-    {"forum:verify-payload", verify_payload},
-    {"forum:sync-badges", sync_badges},
+    {"forum:verify-payload",
+     [](const Ctx& ctx, const json& payload) {
+         return account(ctx).has_signed(text(payload, "payload"), text(payload, "signature"));
+     }},
+    {"forum:sync-badges", [](const Ctx& ctx) { return account(ctx).act({{"action", "sync"}}, false); }},
     {"forum:redeem-badge", redeem_badge},
     {"forum:equip-badges", equip_badges},
 };

@@ -110,11 +110,6 @@ Reply merge_export(Doc& doc, std::string_view exported)
     return any ? answer_with_list(doc) : fail("error.bookmarksNone");
 }
 
-Task<Reply> list(Ctx ctx)
-{
-    return update(ctx.app, answer_with_list);
-}
-
 Task<Reply> save_one(Ctx ctx, json payload)
 {
     if (payload.is_object())
@@ -196,7 +191,7 @@ Task<Reply> update(App* app, Change change, Effort effort)
 }
 
 const Commands commands = {
-    {"bookmarks:list", list},
+    {"bookmarks:list", [](const Ctx& ctx) { return update(ctx.app, answer_with_list); }},
     {"bookmarks:save", save_one},
     {"bookmarks:delete", remove},
     {"bookmarks:export-file", export_file},

@@ -62,11 +62,6 @@ void confirm_quit(const Ctx& ctx, const json& payload)
         hide_main_window(*ctx.app);
 }
 
-Reply get_about_info(const Ctx& ctx)
-{
-    return platform::about_info(ctx.app->store.ensure_settings(), ctx.app->desktop.web_view_version());
-}
-
 Task<Reply> list_logs(Ctx ctx)
 {
     return on(ctx.app->pool, [folder = logs_dir(ctx.app->store.folder())] {
@@ -90,7 +85,10 @@ const Commands commands = {
     {"app:get-version", [] { return platform::app_version().text; }},
     {"app:get-changelog",
      [](const Ctx&, const json& payload) { return platform::changelog_text(text(payload, bare)); }},
-    {"app:get-about-info", get_about_info},
+    {"app:get-about-info",
+     [](const Ctx& ctx) {
+         return platform::about_info(ctx.app->store.ensure_settings(), ctx.app->desktop.web_view_version());
+     }},
     {"app:install-from-portable", [] { return fail("error.installerMissing"); }},
     {"app:list-client-logs", list_logs},
     {"app:read-client-log", read_log},

@@ -10,7 +10,7 @@ namespace orvane_yorn::features::windows {
 namespace {
 
 // Names are passed on as they are, with their blanks.
-FormFields query_of(const json& payload, std::initializer_list<const char*> keys)
+FormFields query_of(const json& payload, const std::vector<const char*>& keys)
 {
     FormFields query;
     for (std::string_view key : keys) {
@@ -125,20 +125,12 @@ Reply open_channel_files(const Ctx& ctx, const json& payload)
                                     {{"channel", text(payload, "channelName")}}));
 }
 
-Reply open_permission_editor(const Ctx& ctx, const json& payload)
+// The command that opens one whose title stays, and whose route has these members of the payload.
+auto pinned(const char* label, std::vector<const char*> keys)
 {
-    return pinned_dialog(ctx, payload, "permission-editor",
-                         query_of(payload, {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"}));
-}
-
-Reply open_group_create(const Ctx& ctx, const json& payload)
-{
-    return pinned_dialog(ctx, payload, "permission-group-create", query_of(payload, {"target"}));
-}
-
-Reply open_group_rename(const Ctx& ctx, const json& payload)
-{
-    return pinned_dialog(ctx, payload, "permission-group-rename", query_of(payload, {"target", "groupId", "name"}));
+    return [label, keys = std::move(keys)](const Ctx& ctx, const json& payload) {
+        return pinned_dialog(ctx, payload, label, query_of(payload, keys));
+    };
 }
 
 Reply open_group_assignment(const Ctx& ctx, const json& payload)
@@ -153,14 +145,14 @@ Reply open_group_assignment(const Ctx& ctx, const json& payload)
 const Commands dialog_commands = {
     {"app:open-dialog-window", open_dialog},
     {"app:open-settings-window", open_settings},
-    {"app:open-server-edit-window",
-     [](const Ctx& ctx, const json& payload) { return pinned_dialog(ctx, payload, "server-edit", {}); }},
+    {"app:open-server-edit-window", pinned("server-edit", {})},
     {"app:open-icon-viewer-window", open_icon_viewer},
     {"app:open-channel-edit-window", open_channel_edit},
     {"app:open-channel-files-window", open_channel_files},
-    {"app:open-permission-editor-window", open_permission_editor},
-    {"app:open-permission-group-create-window", open_group_create},
-    {"app:open-permission-group-rename-window", open_group_rename},
+    {"app:open-permission-editor-window",
+     pinned("permission-editor", {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"})},
+    {"app:open-permission-group-create-window", pinned("permission-group-create", {"target"})},
+    {"app:open-permission-group-rename-window", pinned("permission-group-rename", {"target", "groupId", "name"})},
     {"app:open-server-group-assignment-window", open_group_assignment},
 };
 
