@@ -7,6 +7,15 @@ namespace orvane_yorn::features::windows {
 extern const Commands description_commands, dialog_commands, link_commands, poke_commands, popout_commands,
     view_commands;
 
+// A command that does this, and answers that it is done.
+template <typename Deed> auto done(Deed deed)
+{
+    return [deed](const Ctx& ctx) {
+        deed(*ctx.app);
+        return ok();
+    };
+}
+
 inline constexpr char poke_label[] = "poke-received", tree_label[] = "channel-tree";
 
 // Makes the main window, and the tree's if the last run left it popped out.

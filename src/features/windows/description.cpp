@@ -2,7 +2,6 @@
 
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/registry.hpp"
 #include "features/windows/windows.hpp"
 
 // The editor of a channel's description, and its preview in the other windows.
@@ -11,6 +10,11 @@ namespace {
 
 constexpr char label[] = "channel-description";
 constexpr char cleared[] = "app:on-channel-description-preview-cleared";
+
+struct Editor {
+    json opened_with;
+    std::uint64_t description_rev = 0;
+};
 
 json description_state(const json& payload, const std::string& connection)
 {
@@ -27,15 +31,15 @@ json description_state(const json& payload, const std::string& connection)
 
 Reply open_description(const Ctx& ctx, const json& payload)
 {
-    Registry& registry = ctx.app->part<Registry>();
+    Editor& editor = ctx.app->part<Editor>();
     const std::string connection = dialog_connection(ctx, payload);
-    const json& state = registry.description = description_state(payload, connection);
+    const json& state = editor.opened_with = description_state(payload, connection);
     note_question(ctx, text(state, "source"));
     // The revision changes the route, so that an editor that is open reads its state again.
     const FormFields query = {
         {"mode", text(state, "mode")},     {"channelId", text(state, "channelId")},
         {"source", text(state, "source")}, {"showPreview", boolean(state, "showPreview") ? "1" : ""},
-        {"connectionId", connection},      {"rev", std::to_string(++registry.description_rev)}};
+        {"connectionId", connection},      {"rev", std::to_string(++editor.description_rev)}};
     open(*ctx.app, {.label = label, .route = route_with(label, query), .binding = connection});
     return ok();
 }
@@ -67,26 +71,20 @@ Reply apply_description(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply clear_description_preview(const Ctx& ctx)
-{
-    ctx.app->outbox.emit(cleared);
-    return ok();
-}
-
 } // namespace
 
 void description_closed(App& app)
 {
-    app.part<Registry>().description = nullptr;
+    app.part<Editor>().opened_with = nullptr;
     app.outbox.emit(cleared);
 }
 
 const Commands description_commands = {
     {"app:open-channel-description-window", open_description},
-    {"app:get-channel-description-window-state", [](const Ctx& ctx) { return ctx.app->part<Registry>().description; }},
+    {"app:get-channel-description-window-state", [](const Ctx& ctx) { return ctx.app->part<Editor>().opened_with; }},
     {"app:preview-channel-description", preview_description},
     {"app:apply-channel-description", apply_description},
-    {"app:clear-channel-description-preview", clear_description_preview},
+    {"app:clear-channel-description-preview", done([](App& app) { app.outbox.emit(cleared); })},
 };
 
 } // namespace orvane_yorn::features::windows

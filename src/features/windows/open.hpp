@@ -6,6 +6,14 @@ namespace orvane_yorn::features::windows {
 
 using desktop::WindowAction;
 
+// What the desktop doesn't keep for us.
+struct Registry {
+    std::map<std::string, std::string, std::less<>> bindings; // the connection of a window, by label
+    std::map<std::string, std::string, std::less<>> questions; // who asked another window, by the question's source
+    std::vector<std::string> popouts; // those that show a channel's video, the newest last
+    std::string background; // of new windows in the light scheme; "" for that of their kind
+};
+
 struct Request {
     std::string label; // of a kind
     std::string route = label;

@@ -3,13 +3,17 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/registry.hpp"
 
 // Received pokes, and the window that shows them above all others.
 namespace orvane_yorn::features::windows {
 namespace {
 
 constexpr std::size_t most_pokes = 50;
+
+struct Pokes {
+    std::vector<json> list; // the newest first
+    Loop::Time calls_until = Loop::Time::min(); // the last one's call for attention
+};
 
 json poke_from(const Ctx& ctx, const json& payload)
 {
@@ -38,7 +42,7 @@ bool repeats(const json& poke, const json& newest)
 
 void send_list(App& app)
 {
-    auto write = [&app] { return to_text(json(app.part<Registry>().pokes)); };
+    auto write = [&app] { return to_text(json(app.part<Pokes>().list)); };
     if (app.window(poke_label))
         app.outbox.emit_latest("pokes", "app:on-poke-received-updated", write, Outbox::usual_rest, poke_label);
 }
@@ -52,7 +56,7 @@ void ask_for_attention(App& app)
 Reply open_poke(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
-    std::vector<json>& pokes = app.part<Registry>().pokes;
+    std::vector<json>& pokes = app.part<Pokes>().list;
     if (json poke = poke_from(ctx, payload); pokes.empty() || !repeats(poke, pokes.front()))
         pokes.insert(pokes.begin(), std::move(poke));
     pokes.resize(std::min(pokes.size(), most_pokes));
@@ -61,9 +65,9 @@ Reply open_poke(const Ctx& ctx, const json& payload)
     // A server may send hundreds a second.
     const Loop::Time now = Loop::here().now();
     const desktop::WindowState* shown = app.window(poke_label);
-    if (shown && shown->visible && now < app.part<Registry>().poke_calls_until)
+    if (shown && shown->visible && now < app.part<Pokes>().calls_until)
         return ok();
-    app.part<Registry>().poke_calls_until = now + 500ms;
+    app.part<Pokes>().calls_until = now + 500ms;
     const desktop::WindowState* main = app.window("main");
     open(app,
          {.label = poke_label,
@@ -75,17 +79,10 @@ Reply open_poke(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply prewarm_poke(const Ctx& ctx)
+void prewarm(App& app)
 {
-    if (!ctx.app->window(poke_label))
-        open(*ctx.app, {.label = poke_label, .hidden = true, .fixed = true});
-    return ok();
-}
-
-Reply clear_pokes(const Ctx& ctx)
-{
-    dismiss_poke(*ctx.app);
-    return ok();
+    if (!app.window(poke_label))
+        open(app, {.label = poke_label, .hidden = true, .fixed = true});
 }
 
 // The poke window spends most of its life hidden, where nobody would see it flash.
@@ -101,7 +98,7 @@ void flash_frame(const Ctx& ctx)
 
 void dismiss_poke(App& app)
 {
-    app.part<Registry>().pokes.clear();
+    app.part<Pokes>().list.clear();
     send_list(app);
     app.desktop.act(poke_label, WindowAction::StopKeepingAbove);
     app.set_visible(poke_label, false);
@@ -109,9 +106,9 @@ void dismiss_poke(App& app)
 
 const Commands poke_commands = {
     {"app:open-poke-received-window", open_poke},
-    {"app:prewarm-poke-window", prewarm_poke},
-    {"app:get-poke-received-list", [](const Ctx& ctx) { return json(ctx.app->part<Registry>().pokes); }},
-    {"app:clear-poke-received-window", clear_pokes},
+    {"app:prewarm-poke-window", done(prewarm)},
+    {"app:get-poke-received-list", [](const Ctx& ctx) { return json(ctx.app->part<Pokes>().list); }},
+    {"app:clear-poke-received-window", done(dismiss_poke)},
     {"app:flash-frame", flash_frame},
 };
 

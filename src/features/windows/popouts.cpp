@@ -2,7 +2,6 @@
 
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/registry.hpp"
 #include "features/windows/windows.hpp"
 
 namespace orvane_yorn::features::windows {

@@ -2,7 +2,6 @@
 
 #include "features/windows/kinds.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/registry.hpp"
 
 // What the main window shows, the channel tree in a window of its own, sizes and colours.
 namespace orvane_yorn::features::windows {
@@ -68,18 +67,6 @@ Task<Reply> patch_view_preferences(Ctx ctx, json payload)
     co_return view;
 }
 
-Reply open_tree_window(const Ctx& ctx)
-{
-    open_channel_tree(*ctx.app);
-    return ok();
-}
-
-Reply close_tree_window(const Ctx& ctx)
-{
-    ctx.app->close_window(tree_label);
-    return ok();
-}
-
 // The same rules hold for every mode.
 Reply set_layout_mode(const Ctx& ctx)
 {
@@ -140,8 +127,8 @@ void tree_window_closed(App& app)
 const Commands view_commands = {
     {"app:get-view-preferences", [](const Ctx& ctx) { return view_preferences(*ctx.app); }},
     {"app:patch-view-preferences", patch_view_preferences},
-    {"app:open-channel-tree-window", open_tree_window},
-    {"app:close-channel-tree-window", close_tree_window},
+    {"app:open-channel-tree-window", done(open_channel_tree)},
+    {"app:close-channel-tree-window", done([](App& app) { app.close_window(tree_label); })},
     {"app:get-channel-tree-popout-state",
      [](const Ctx& ctx) { return json{{"open", ctx.app->window(tree_label) != nullptr}}; }},
     {"app:set-main-window-layout-mode", set_layout_mode},

@@ -5,19 +5,14 @@
 #include "features/windows/commands.hpp"
 #include "features/windows/kinds.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/registry.hpp"
 
 namespace orvane_yorn::features::windows {
 namespace {
 
-constexpr char updater[] = "updater", profiles[] = "profiles", profile_create[] = "profile-create",
-               server_list[] = "server-list";
-
 // For the kinds whose route is their label.
-template <const auto& label> Reply open_plain(const Ctx& ctx)
+auto open_plain(const char* label)
 {
-    open(*ctx.app, {label});
-    return ok();
+    return done([label](App& app) { open(app, {label}); });
 }
 
 void log_renderer_error(const Ctx& ctx, const json& payload)
@@ -38,8 +33,8 @@ void on_destroyed(App& app, const std::string& label)
     drop_questions(app, label);
     if (label == tree_label)
         tree_window_closed(app);
-    else if (label == profile_create)
-        raise(app, profiles);
+    else if (label == "profile-create")
+        raise(app, "profiles");
     else if (label == "channel-description")
         description_closed(app);
 }
@@ -90,12 +85,12 @@ void refresh_titles(App& app)
 } // namespace
 
 const Commands commands = {
-    {"updater:check", open_plain<updater>},
-    {"app:open-updater-window", open_plain<updater>},
+    {"updater:check", open_plain("updater")},
+    {"app:open-updater-window", open_plain("updater")},
     {"app:open-connect-window", [](const Ctx& ctx) { open(*ctx.app, {.label = "connect", .child_of_main = true}); }},
-    {"app:open-profiles-window", open_plain<profiles>},
-    {"app:open-profile-create-window", open_plain<profile_create>},
-    {"app:open-server-list-window", open_plain<server_list>},
+    {"app:open-profiles-window", open_plain("profiles")},
+    {"app:open-profile-create-window", open_plain("profile-create")},
+    {"app:open-server-list-window", open_plain("server-list")},
     {"app:hide-main-window", [](const Ctx& ctx) { ctx.app->set_visible("main", false); }},
     {"app:focus-main-window", [](const Ctx& ctx) { show_main(*ctx.app); }},
     {"app:log-renderer-error", log_renderer_error},
