@@ -217,7 +217,7 @@ TEST_F(Plugins, ACallThatIsTooLongSpoilsNoOther)
 {
     // Many that have begun use up the room as one long call does, and are quicker made.
     for (int call = 0; call < 1000; ++call)
-        host()->begun[std::to_string(call)].text.add("x");
+        host()->begun[std::to_string(call)].add("x");
     const desktop::SchemeResponse refused = fetch("piece/late", "x");
     EXPECT_EQ(refused.status, 413);
     EXPECT_THAT(json::parse(refused.body)["error"], HasSubstr("too long"));

@@ -170,7 +170,7 @@ constexpr char too_long[] = "The call is too long: a plugin can send 512 MB at a
 // A piece of a longer text, which its last piece completes.
 SchemeResponse keep_piece(Host& host, const std::string& call, std::string piece)
 {
-    host.begun[call].text.add(std::move(piece));
+    host.begun[call].add(std::move(piece));
     return has_room(host) ? respond(200, as_json, "{}") : give_up(host, call, 413, too_long);
 }
 
@@ -228,13 +228,13 @@ Task<SchemeResponse> call_all(App* app, HostRef host, json calls)
 Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
 {
     json request;
-    if (given.text.size() > most_on_core)
-        request = co_await on(app->pool, [text = std::move(given.text)]() mutable {
-            const LongText own = std::move(text);
-            return read_request(own.joined());
+    if (given.length > most_on_core)
+        request = co_await on(app->pool, [pieces = std::move(given.pieces)]() mutable {
+            const std::vector<std::string> own = std::move(pieces);
+            return read_request(join(own, ""));
         });
     else
-        request = read_request(given.text.joined());
+        request = read_request(join(given.pieces, ""));
     if (request.is_array())
         co_return co_await call_all(app, host, std::move(request));
     json& arguments = request["args"];
@@ -253,18 +253,6 @@ Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
     co_return respond(200, type, std::move(reply));
 }
 
-struct Request {
-    explicit Request(Host& host)
-        : host(host)
-    {
-        ++host.requests;
-    }
-    Request(const Request&) = delete;
-    ~Request() { --host.requests; }
-
-    Host& host;
-};
-
 } // namespace
 
 Task<SchemeResponse> serve(App* app, SchemeRequest request)
@@ -276,7 +264,7 @@ Task<SchemeResponse> serve(App* app, SchemeRequest request)
     if (!host)
         co_return not_found();
     const std::string_view route = std::string_view(path).substr(parts[3].data() - path.data());
-    const Request counted(*host);
+    const Counted counted(host->requests);
     if (const Loop::Time pause = host->requests > Pace::some ? host->pace.take() : 0ms; pause > 0ms)
         co_await sleep(pause);
 
@@ -305,7 +293,7 @@ Task<SchemeResponse> serve(App* app, SchemeRequest request)
             co_return not_found();
         given = std::move(begun.mapped());
     }
-    given.text.add(std::move(request.body));
+    given.add(std::move(request.body));
     co_return co_await call(app, host, std::move(given));
 }
 

@@ -74,6 +74,11 @@ Task<Outcome> page_replies(Caller caller, json arguments)
     co_return nullptr;
 }
 
+std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name)
+{
+    return refuse(fmt::format("Plugin {} missing permission: {}", host.id, name));
+}
+
 template <bool wanted> Outcome subscribe(const Caller& caller, const json& arguments)
 {
     const std::string kind = text(arguments, "kind");
@@ -140,6 +145,16 @@ json arguments_of(json& call)
     return call.is_object() ? std::move(call["args"]) : json();
 }
 
+// As plugins must send it: padded, and without bits that belong to no byte.
+std::optional<std::string> read_base64(std::string_view text)
+{
+    std::optional<std::string> bytes = from_base64(text);
+    if (bytes && !text.empty()
+        && to_base64(std::string_view(*bytes).substr((bytes->size() - 1) / 3 * 3)) != text.substr(text.size() - 4))
+        return {};
+    return bytes;
+}
+
 } // namespace
 
 std::size_t length_of(const Outcome& outcome)
@@ -150,21 +165,11 @@ std::size_t length_of(const Outcome& outcome)
                                : 0;
 }
 
-std::unexpected<Refusal> unknown_operation(std::string_view name)
-{
-    return refuse(fmt::format("Unbekannte Plugin-Funktion: {}", name));
-}
-
-std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name)
-{
-    return refuse(fmt::format("Plugin {} missing permission: {}", host.id, name));
-}
-
 Task<Outcome> operate(Caller caller, std::string name, json arguments)
 {
     const Operation* operation = find(name);
     if (!operation)
-        co_return unknown_operation(name);
+        co_return refuse("Unbekannte Plugin-Funktion: " + name);
     if (const auto needed = permissions.find(name);
         needed != permissions.end() && !caller.host->permissions.contains(std::string(needed->second)))
         co_return missing_permission(*caller.host, needed->second);
@@ -193,15 +198,6 @@ Task<std::vector<Outcome>> operate_all(Caller caller, json calls, std::size_t mo
             break;
     }
     co_return outcomes;
-}
-
-std::optional<std::string> read_base64(std::string_view text)
-{
-    std::optional<std::string> bytes = from_base64(text);
-    if (bytes && !text.empty()
-        && to_base64(std::string_view(*bytes).substr((bytes->size() - 1) / 3 * 3)) != text.substr(text.size() - 4))
-        return {};
-    return bytes;
 }
 
 std::optional<std::string_view> bytes_in(const json& arguments, std::string_view name, std::string& room)

@@ -23,8 +23,6 @@ inline json bytes_alone(std::string_view bytes)
 {
     return json::binary({bytes.begin(), bytes.end()}, 1);
 }
-std::unexpected<Refusal> unknown_operation(std::string_view name);
-std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name);
 
 struct Caller {
     App* app;
@@ -53,13 +51,10 @@ Task<std::vector<Outcome>> operate_all(Caller caller, json calls, std::size_t mo
 // Of an outcome that may be long.
 std::size_t length_of(const Outcome& outcome);
 
-// Base64 as plugins must send it: padded, and without bits that belong to no byte.
-std::optional<std::string> read_base64(std::string_view text);
 // The argument as it came beside the call, or decoded into `room`. Nothing when it is neither bytes nor Base64.
 std::optional<std::string_view> bytes_in(const json& arguments, std::string_view name, std::string& room);
 
-// Only these links leave the program, and none sooner after another.
-bool is_safe_link(std::string_view address);
+// No link leaves the program sooner after another.
 inline constexpr Loop::Time link_pause = 1s;
 
 // The operations' own homes.

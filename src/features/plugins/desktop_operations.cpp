@@ -9,18 +9,6 @@ namespace {
 
 // Dialogs. A plugin gets one at a time.
 
-struct Open {
-    explicit Open(Host& host)
-        : host(host)
-    {
-        ++host.open_dialogs;
-    }
-    Open(const Open&) = delete;
-    ~Open() { --host.open_dialogs; }
-
-    Host& host;
-};
-
 std::vector<std::string> texts_of(const json& list)
 {
     std::vector<std::string> texts;
@@ -45,7 +33,7 @@ Task<Outcome> show_message(Caller caller, json arguments)
     std::vector<std::string> buttons = texts_of(member(arguments, "buttons"));
     buttons.resize(std::min(buttons.size(), most_buttons));
     int pressed = -1;
-    const Open dialog(*caller.host);
+    const Counted dialog(caller.host->open_dialogs);
     if (!caller.host->torn_down)
         pressed = co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
                                                              .title = title_of(*caller.host, arguments),
@@ -84,7 +72,7 @@ Task<std::vector<std::string>> choose(Caller caller, json arguments, desktop::Fi
         co_return {};
     const fs::path place = trimmed(text(arguments, "defaultPath"));
     const bool is_folder = co_await on(caller.app->pool, [place] { return store::is_folder(place); });
-    const Open dialog(*caller.host);
+    const Counted dialog(caller.host->open_dialogs);
     std::vector<std::string> paths =
         co_await caller.app->desktop.choose_files({.kind = kind,
                                                    .parent = caller.host->label,
@@ -115,6 +103,12 @@ Task<Outcome> save_dialog(Caller caller, json arguments)
 
 // Links
 
+bool is_safe_link(std::string_view address)
+{
+    const std::string start = ascii_lower(trim(address).substr(0, 8));
+    return start.starts_with("https://") || start.starts_with("http://") || start.starts_with("mailto:");
+}
+
 Task<Outcome> open_link(Caller caller, json arguments)
 {
     const std::string address = text(arguments, "url");
@@ -131,20 +125,7 @@ Task<Outcome> open_link(Caller caller, json arguments)
     co_return nullptr;
 }
 
-// Shortcuts
-
-Outcome is_registered(const Caller& caller, const json& arguments)
-{
-    return caller.host->shortcuts.contains(text(arguments, "accel"));
-}
-
 } // namespace
-
-bool is_safe_link(std::string_view address)
-{
-    const std::string start = ascii_lower(trim(address).substr(0, 8));
-    return start.starts_with("https://") || start.starts_with("http://") || start.starts_with("mailto:");
-}
 
 const Operations desktop_operations = {
     {"dialog.message", show_message},
@@ -156,7 +137,10 @@ const Operations desktop_operations = {
     {"shortcut.unregister",
      [](const Caller& caller, const json& arguments) { caller.host->shortcuts.remove(text(arguments, "accel")); }},
     {"shortcut.unregisterAll", [](const Caller& caller) { caller.host->shortcuts.clear(); }},
-    {"shortcut.isRegistered", is_registered},
+    {"shortcut.isRegistered",
+     [](const Caller& caller, const json& arguments) {
+         return caller.host->shortcuts.contains(text(arguments, "accel"));
+     }},
 };
 
 } // namespace orvane_yorn::features::plugins

@@ -196,10 +196,9 @@ Deed with_file(const Caller& caller, json arguments)
     return [path = *path, target = *target, arguments = std::move(arguments)] { return work(path, target, arguments); };
 }
 
-Task<Outcome> digest(Caller caller, json arguments)
+Deed digest(const Caller&, json arguments)
 {
-    co_return co_await on(caller.app->pool, [given = std::move(arguments)]() mutable -> Outcome {
-        const json arguments = std::move(given);
+    return [arguments = std::move(arguments)]() -> Outcome {
         static const std::map<std::string_view, GChecksumType> types = {{"md5", G_CHECKSUM_MD5},
                                                                         {"sha1", G_CHECKSUM_SHA1},
                                                                         {"sha256", G_CHECKSUM_SHA256},
@@ -215,7 +214,7 @@ Task<Outcome> digest(Caller caller, json arguments)
         const std::string hex = take_text(
             g_compute_checksum_for_data(type->second, reinterpret_cast<const guchar*>(data->data()), data->size()));
         return to_base64(from_hex(hex).value());
-    });
+    };
 }
 
 } // namespace

@@ -27,27 +27,32 @@ private:
     Loop::Time mark = Loop::here().now();
 };
 
-// It comes in pieces, which are put together where that holds up nobody.
-class LongText {
+// Counts what goes on, for as long as it exists.
+class Counted {
 public:
+    explicit Counted(int& all)
+        : all(all)
+    {
+        ++all;
+    }
+    Counted(const Counted&) = delete;
+    ~Counted() { --all; }
+
+private:
+    int& all;
+};
+
+// A long call of a page that is still coming.
+struct LongCall {
     void add(std::string piece)
     {
         length += piece.size();
         pieces.push_back(std::move(piece));
     }
-    std::size_t size() const { return length; }
-    std::string joined() const { return join(pieces, ""); }
+    std::size_t size() const { return length + data_size; }
 
-private:
-    std::vector<std::string> pieces;
-    std::size_t length = 0;
-};
-
-// A long call of a page that is still coming.
-struct LongCall {
-    std::size_t size() const { return text.size() + data_size; }
-
-    LongText text;
+    std::vector<std::string> pieces; // of its text, which are put together where that holds up nobody
+    std::size_t length = 0; // of all of them
     std::vector<std::uint8_t> data; // the bytes that go with it, which come first
     std::size_t data_size = 0; // when all are there
 };

@@ -182,10 +182,7 @@ Task<Reply> open_ui(Ctx ctx, json payload)
     const std::string url = plugin.manifest.main_window_url();
     if (url.empty())
         co_return fail("error.pluginNoWindow", {{"id", id}});
-    if (is_safe_link(url))
-        windows::open_external_safe(*ctx.app, url);
-    else
-        log::warn("[plugins] blocked mainWindowUrl of {}", id);
+    windows::open_external_safe(*ctx.app, url);
     co_return json{{"ok", true}, {"mainWindowUrl", url}};
 }
 
@@ -208,7 +205,7 @@ void on_plugin_window(App& app, const desktop::WindowEvent& event)
     if (!host)
         return;
     const bool is_link = event.kind == LinkRefused || event.kind == NewWindowRefused;
-    if (const Loop::Time now = Loop::here().now(); is_link && is_safe_link(event.detail) && now >= host->next_link) {
+    if (const Loop::Time now = Loop::here().now(); is_link && now >= host->next_link) {
         host->next_link = now + link_pause;
         windows::open_external_safe(app, event.detail);
     }

@@ -43,27 +43,20 @@ Outcome find_stored(const fs::path& path, std::size_t most, const std::string& k
                     : json{{"found", false}};
 }
 
-// Values are made and freed on the pool: a list of half a million numbers takes long to walk through.
-Task<Outcome> get_stored(Caller caller, json arguments)
+Deed get_stored(const Caller& caller, json arguments)
 {
-    const Gate::Pass turn = co_await caller.host->file_work.enter();
-    co_return co_await on(caller.app->pool,
-                          [path = caller.host->folder / storage_file, most = caller.host->most_stored,
-                           key = text(arguments, "key")] { return find_stored(path, most, key); });
+    return [path = caller.host->folder / storage_file, most = caller.host->most_stored, key = text(arguments, "key")] {
+        return find_stored(path, most, key);
+    };
 }
 
-Task<Outcome> set_stored(Caller caller, json arguments)
+Deed set_stored(const Caller& caller, json arguments)
 {
-    const Gate::Pass turn = co_await caller.host->file_work.enter();
-    if (caller.host->torn_down)
-        co_return nullptr;
-    co_return co_await on(caller.app->pool,
-                          [path = caller.host->folder / storage_file, most = caller.host->most_stored,
-                           arguments = std::move(arguments)]() mutable {
-                              json own = std::move(arguments);
-                              return change_storage(path, most, text(own, "key"),
-                                                    own.is_object() ? std::move(own["value"]) : json());
-                          });
+    return [path = caller.host->folder / storage_file, most = caller.host->most_stored,
+            arguments = std::move(arguments)]() mutable {
+        return change_storage(path, most, text(arguments, "key"),
+                              arguments.is_object() ? std::move(arguments["value"]) : json());
+    };
 }
 
 } // namespace

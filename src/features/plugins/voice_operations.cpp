@@ -148,9 +148,18 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
     return nullptr;
 }
 
-Task<Result<voice::dsp::Samples>> load(App* app, fs::path path)
+// The first of these that is there.
+Task<std::expected<voice::dsp::Samples, Refusal>> load(App* app, std::vector<fs::path> candidates, std::string missing)
 {
-    return on(app->pool, [path = std::move(path)] { return voice::dsp::load_wav(path); });
+    return on(app->pool, [candidates, missing]() -> std::expected<voice::dsp::Samples, Refusal> {
+        const auto found = std::ranges::find_if(candidates, store::is_file);
+        if (found == candidates.end())
+            return refuse(missing);
+        Result<voice::dsp::Samples> samples = voice::dsp::load_wav(*found);
+        if (!samples)
+            return refuse(samples.error());
+        return std::move(*samples);
+    });
 }
 
 // The name as it is, else with ".wav".
@@ -162,19 +171,9 @@ Task<Outcome> play_sound(Caller caller, json arguments)
         if (auto path = absolute(*caller.host, trimmed(given) + ending);
             path && !trim(given).empty() && may_read(*caller.host, *path))
             candidates.push_back(*path);
-    const fs::path found = co_await on(caller.app->pool, [candidates] {
-        for (const fs::path& path : candidates)
-            if (store::is_file(path))
-                return path;
-        return fs::path();
-    });
-    if (found.empty())
-        co_return refuse("Sound not found: " + given);
-    Result<voice::dsp::Samples> samples = co_await load(caller.app, found);
-    if (!samples)
-        co_return refuse(samples.error());
+    voice::dsp::Samples samples = CO_TRY(co_await load(caller.app, candidates, "Sound not found: " + given));
     if (!caller.host->torn_down)
-        engine(caller).play_local_sound(std::move(*samples), 100);
+        engine(caller).play_local_sound(std::move(samples), 100);
     co_return nullptr;
 }
 
@@ -183,17 +182,13 @@ Task<Outcome> transmit_sound(Caller caller, json arguments)
     const fs::path path = CO_TRY(absolute(*caller.host, text(arguments, "filePath")));
     if (!may_read(*caller.host, path))
         co_return no_access(path);
-    const bool is_file = co_await on(caller.app->pool, [path] { return store::is_file(path); });
-    if (!is_file)
-        co_return refuse("Datei fehlt: " + valid_utf8(path.string()));
-    Result<voice::dsp::Samples> samples = co_await load(caller.app, path);
-    if (!samples)
-        co_return refuse(samples.error());
+    const std::string missing = "Datei fehlt: " + valid_utf8(path.string());
+    voice::dsp::Samples samples = CO_TRY(co_await load(caller.app, {path}, missing));
     const json& volume = member(arguments, "volume");
     if (caller.host->torn_down)
         co_return ok();
     const double factor = std::clamp(volume.is_number() ? volume.get<double>() : 1., 0., 1.);
-    if (!engine(caller).play_transmit_sound(std::move(*samples), factor, boolean(arguments, "hearLocal", true),
+    if (!engine(caller).play_transmit_sound(std::move(samples), factor, boolean(arguments, "hearLocal", true),
                                             boolean(arguments, "muteMic")))
         co_return refuse("Kein Mikrofon ist offen");
     caller.app->part<Hosts>().transmitting = caller.host->id;

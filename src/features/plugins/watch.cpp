@@ -12,7 +12,7 @@ struct Memory {
     std::string active_id;
     std::set<std::int64_t> talkers;
     std::optional<session::MuteState> mute;
-    std::optional<bool> connected;
+    bool connected = false;
 };
 
 std::string name_of(const Row& client, std::int64_t id)
@@ -50,7 +50,7 @@ void tell_changes(App& app)
     Memory& memory = app.part<Memory>();
     const TabRef tab = app.directory.active_tab();
     const bool connected = tab && tab->connected();
-    if (connected != memory.connected.value_or(false))
+    if (connected != memory.connected)
         broadcast(app, "connection", {{"connected", connected}});
     memory.connected = connected;
 
