@@ -14,15 +14,9 @@ namespace {
 
 constexpr char picture_scheme[] = "dvk-catalog-img";
 
-struct Ending {
-    std::string_view found;
-    std::string_view extension;
-};
-// In the order in which they are looked for.
-constexpr Ending in_media_types[] = {{"jpeg", ".jpg"}, {"jpg", ".jpg"}, {"webp", ".webp"},
-                                     {"gif", ".gif"},  {"svg", ".svg"}, {"png", ".png"}};
-constexpr Ending in_addresses[] = {{".png", ".png"},   {".jpg", ".jpg"}, {".jpeg", ".jpg"},
-                                   {".webp", ".webp"}, {".gif", ".gif"}, {".svg", ".svg"}};
+// What media types and addresses call them, in the order in which they are looked for, and their extensions.
+constexpr std::pair<std::string_view, const char*> picture_kinds[] = {
+    {"jpeg", ".jpg"}, {"jpg", ".jpg"}, {"webp", ".webp"}, {"gif", ".gif"}, {"svg", ".svg"}, {"png", ".png"}};
 
 const std::map<std::string, std::string, std::less<>> media_types = {
     {".png", "image/png"}, {".jpg", "image/jpeg"},    {".jpeg", "image/jpeg"},       {".webp", "image/webp"},
@@ -151,12 +145,12 @@ std::string address_hash(const std::string& url)
 std::string image_extension(std::string_view media_type, std::string_view url)
 {
     const std::string type = ascii_lower(media_type), address = ascii_lower(url.substr(0, url.find('?')));
-    for (const auto& [found, extension] : in_media_types)
-        if (type.contains(found))
-            return std::string(extension);
-    for (const auto& [found, extension] : in_addresses)
-        if (address.ends_with(found))
-            return std::string(extension);
+    for (const auto& [name, extension] : picture_kinds)
+        if (type.contains(name))
+            return extension;
+    for (const auto& [name, extension] : picture_kinds)
+        if (address.ends_with(fmt::format(".{}", name)))
+            return extension;
     return ".png";
 }
 

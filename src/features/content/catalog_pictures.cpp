@@ -79,39 +79,36 @@ std::optional<std::string> CatalogPictures::hash_of(const std::string& url)
     return picture_hash(address_for_page(url));
 }
 
-Task<std::optional<CatalogPictures::Picture>> CatalogPictures::load(std::string hash)
+Task<std::optional<fs::path>> CatalogPictures::load(std::string hash)
 {
     const std::optional<std::string> source = source_of(hash);
     if (!source)
         co_return {};
-    const std::optional<Record> known = read_record(hash);
-    if (known && known->fetched_at > 0 && std::abs(now_ms() - known->fetched_at) < fresh_for_ms
-        && store::is_file(file(hash, known->extension)))
-        co_return Picture{file(hash, known->extension), known->media_type, *source};
+    std::optional<Record> known = read_record(hash);
+    if (known && !store::is_file(file(hash, known->extension)))
+        known.reset();
+    if (known && known->fetched_at > 0 && std::abs(now_ms() - known->fetched_at) < fresh_for_ms)
+        co_return file(hash, known->extension);
     co_return co_await fetch(hash, *source, known);
 }
 
-Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string hash, std::string source,
-                                                                     std::optional<Record> known)
+Task<std::optional<fs::path>> CatalogPictures::fetch(std::string hash, std::string source, std::optional<Record> known)
 {
-    std::optional<Picture> kept;
-    if (known && store::is_file(file(hash, known->extension)))
-        kept = Picture{file(hash, known->extension), known->media_type, source};
-
+    const auto kept = known ? std::optional(file(hash, known->extension)) : std::nullopt;
     platform::HttpRequest request{.url = source,
                                   .headers = {{"Accept", "image/*,*/*;q=0.8"}, platform::user_agent()},
                                   .whole_limit = 20s,
                                   .most_bytes = largest_picture};
-    if (kept && !known->tag.empty())
+    if (known && !known->tag.empty())
         request.headers.emplace_back("If-None-Match", known->tag);
-    if (kept && !known->modified.empty())
+    if (known && !known->modified.empty())
         request.headers.emplace_back("If-Modified-Since", known->modified);
     const Result<platform::HttpResponse> response = co_await platform::http(request);
     if (!response) {
         log::warn("[catalog-image-cache] fetch failed {}: {}", source, i18n::plain(response.error()));
         co_return kept;
     }
-    if (kept && response->status == not_modified) {
+    if (known && response->status == not_modified) {
         known->fetched_at = now_ms();
         co_await write_record(hash, *known);
         co_return kept;
@@ -134,10 +131,10 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
     if (!co_await keep_on_disk(&app, path, response->body))
         co_return kept;
     std::error_code ignored;
-    if (kept && kept->path != path)
-        fs::remove(kept->path, ignored);
+    if (kept && *kept != path)
+        fs::remove(*kept, ignored);
     co_await write_record(hash, record);
-    co_return Picture{path, record.media_type, source};
+    co_return path;
 }
 
 } // namespace orvane_yorn::features::content

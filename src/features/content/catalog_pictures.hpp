@@ -11,13 +11,8 @@ public:
     {
     }
 
-    struct Picture {
-        fs::path path;
-        std::string media_type;
-        std::string source;
-    };
-    // Asks the server when there is none, or after a week; what is kept serves when that fails.
-    Task<std::optional<Picture>> load(std::string hash);
+    // The picture's file. Asks the server when there is none, or after a week; what is kept serves when that fails.
+    Task<std::optional<fs::path>> load(std::string hash);
 
     // The address for a page; itself for what isn't kept here.
     std::string address_for_page(const std::string& url);
@@ -31,7 +26,7 @@ private:
     std::optional<Record> read_record(const std::string& hash) const;
     Task<> write_record(std::string hash, Record record) const;
     std::optional<std::string> source_of(const std::string& hash);
-    Task<std::optional<Picture>> fetch(std::string hash, std::string source, std::optional<Record> known);
+    Task<std::optional<fs::path>> fetch(std::string hash, std::string source, std::optional<Record> known);
 
     App& app;
     std::map<std::string, std::string> sources; // by hash

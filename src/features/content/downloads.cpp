@@ -80,10 +80,10 @@ Task<Result<std::string>> add_picture(App* app, fs::path pack_folder, std::strin
     if (!picture)
         co_return fail("error.pictureDownload");
     auto add = [pack_folder, picture = *picture](const SoundPacks&) -> Result<std::string> {
-        const auto bytes = store::read_file(picture.path);
+        const auto bytes = store::read_file(picture);
         if (!bytes || !*bytes)
             return fail("error.pictureDownload");
-        std::string name = "pack-image" + pack_image_extension(picture.media_type, picture.source);
+        std::string name = "pack-image" + pack_image_extension("", picture.filename().string());
         clear_pack_images(pack_folder);
         TRY(store::write_atomic(pack_folder / name, **bytes));
         patch_manifest(pack_folder, "imageFile", name);
@@ -152,8 +152,6 @@ Task<Reply> download_pack(Ctx ctx, json payload)
         else
             log::warn("[soundpack] catalog image failed for {}: {}", wanted.catalog_id, i18n::plain(image.error()));
     }
-    if (!pack.image_file)
-        pack.image_file = pack_image_file(pack.folder);
     co_return to_json(pack);
 }
 

@@ -70,12 +70,7 @@ Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::p
     PackInfo written = found.info;
     written.author = found.info.author.value_or("Imported");
     TRY(write_manifest(target, id, written, found.format, files));
-    ImportedPack pack;
-    static_cast<PackInfo&>(pack) = found.info;
-    pack.id = id;
-    pack.folder = target;
-    pack.files = std::move(files);
-    return pack;
+    return pack_of(id, target, found.info, std::move(files));
 }
 
 // A TeamSpeak add-on has its pack in "sound/NAME", beside its own description.

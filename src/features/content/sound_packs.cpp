@@ -49,18 +49,6 @@ fs::path active_record(const fs::path& data)
     return data / "settings/active-soundpack.json";
 }
 
-ImportedPack pack_of(const std::string& id, const fs::path& folder, PackInfo info, SoundMapping files)
-{
-    ImportedPack pack;
-    static_cast<PackInfo&>(pack) = std::move(info);
-    pack.id = id;
-    pack.folder = folder;
-    pack.files = std::move(files);
-    if (!pack.image_file)
-        pack.image_file = pack_image_file(folder);
-    return pack;
-}
-
 std::optional<ImportedPack> discover_teamspeak(const std::string& id, const fs::path& folder)
 {
     const fs::path path = folder / "settings.ini";
@@ -102,6 +90,18 @@ std::optional<ImportedPack> discover_loose(const std::string& id, const fs::path
 }
 
 } // namespace
+
+ImportedPack pack_of(const std::string& id, const fs::path& folder, PackInfo info, SoundMapping files)
+{
+    ImportedPack pack;
+    static_cast<PackInfo&>(pack) = std::move(info);
+    pack.id = id;
+    pack.folder = folder;
+    pack.files = std::move(files);
+    if (!pack.image_file)
+        pack.image_file = pack_image_file(folder);
+    return pack;
+}
 
 json to_import_json(const ImportedPack& pack)
 {

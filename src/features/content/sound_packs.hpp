@@ -63,6 +63,7 @@ struct SoundPacks : Shelf {
     void prune_cache() const;
 };
 
+ImportedPack pack_of(const std::string& id, const fs::path& folder, PackInfo info, SoundMapping files);
 // Recognises a pack, and writes down in its folder what it found.
 std::optional<ImportedPack> discover_pack(const std::string& id, const fs::path& folder);
 
