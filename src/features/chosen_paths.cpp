@@ -30,4 +30,15 @@ std::string path_named(App& app, const std::string& name)
     return found == by_name.end() ? name : found->second;
 }
 
+Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, desktop::FileDialog dialog)
+{
+    if (!trim(given).empty())
+        co_return path_named(*ctx.app, trimmed(given));
+    dialog.parent = ctx.window;
+    const std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
+    if (paths.empty())
+        co_return std::nullopt;
+    co_return paths.front();
+}
+
 } // namespace orvane_yorn::features

@@ -143,13 +143,8 @@ Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeReq
 
 Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog)
 {
-    if (const std::string given = trimmed(text(payload, "path")); !given.empty())
-        co_return fs::path(path_named(*ctx.app, given));
-    dialog.parent = ctx.window;
-    const std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
-    if (paths.empty())
-        co_return fail(verbatim("Import abgebrochen"));
-    co_return fs::path(paths.front());
+    const std::optional<fs::path> path = co_await chosen_path(ctx, text(payload, "path"), std::move(dialog));
+    co_return path ? Result<fs::path>(*path) : fail(verbatim("Import abgebrochen"));
 }
 
 json opened(App& app, const fs::path& folder)

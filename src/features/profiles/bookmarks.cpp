@@ -2,6 +2,7 @@
 
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "features/chosen_paths.hpp"
 #include "features/profiles/profiles.hpp"
 #include "features/profiles/user_files.hpp"
 
@@ -135,7 +136,9 @@ Task<Reply> remove(Ctx ctx, json payload)
 
 Task<Reply> export_file(Ctx ctx, json payload)
 {
-    std::optional<fs::path> path = co_await chosen_path(ctx, id_text(payload, "path"), "orvane-bookmarks.json");
+    std::optional<fs::path> path =
+        co_await chosen_path(ctx, id_text(payload, "path"),
+                             {.kind = desktop::FileDialog::Kind::Save, .default_path = "orvane-bookmarks.json"});
     if (!path)
         co_return nullptr;
     Reply all = co_await update(ctx.app, [](Doc& doc) -> Reply {

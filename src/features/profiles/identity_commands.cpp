@@ -1,6 +1,7 @@
 #include "features/profiles/identities.hpp"
 
 #include "base/text.hpp"
+#include "features/chosen_paths.hpp"
 #include "features/profiles/ts3.hpp"
 #include "features/profiles/user_files.hpp"
 
@@ -79,8 +80,9 @@ Task<Reply> export_file(Ctx ctx, json payload)
 {
     const std::string id = text(payload, "id");
     Result<StoredIdentity> record = find_record(*ctx.app, id);
-    std::optional<fs::path> path =
-        co_await chosen_path(ctx, text(payload, "path"), (record ? record->name : "") + ".ini");
+    const std::string proposed = replace_all(record ? record->name : "", "/", "_") + ".ini";
+    std::optional<fs::path> path = co_await chosen_path(
+        ctx, text(payload, "path"), {.kind = desktop::FileDialog::Kind::Save, .default_path = proposed});
     if (!path)
         co_return nullptr;
     record = find_record(*ctx.app, id); // its offset may have improved while the dialog was open

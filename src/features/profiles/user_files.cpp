@@ -1,23 +1,8 @@
 #include "features/profiles/user_files.hpp"
 
 #include "base/text.hpp"
-#include "features/chosen_paths.hpp"
 
 namespace orvane_yorn::features::profiles {
-
-Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optional<std::string> proposed_name)
-{
-    using enum desktop::FileDialog::Kind;
-    if (!trim(given).empty())
-        co_return path_named(*ctx.app, trimmed(given));
-    std::vector<std::string> paths =
-        co_await ctx.app->desktop.choose_files({.kind = proposed_name ? Save : Open,
-                                                .parent = ctx.window,
-                                                .default_path = replace_all(proposed_name.value_or(""), "/", "_")});
-    if (paths.empty())
-        co_return std::nullopt;
-    co_return paths.front();
-}
 
 Task<Result<std::string>> read_user_file(App* app, fs::path path, std::size_t most)
 {

@@ -4,9 +4,6 @@
 // Files outside the data folder that the user imports or exports.
 namespace orvane_yorn::features::profiles {
 
-// The given path, or else the user's choice: a file to open, or, with a proposed name, one to save.
-Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optional<std::string> proposed_name = {});
-
 Task<Result<std::string>> read_user_file(App* app, fs::path path, std::size_t most = 64 << 20);
 // For its owner only: these files hold keys and passwords.
 Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes);
