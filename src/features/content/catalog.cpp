@@ -1,6 +1,7 @@
 #include "features/content/catalog.hpp"
 
 #include "base/number.hpp"
+#include "base/pattern.hpp"
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
@@ -24,15 +25,6 @@ const std::map<std::string, std::string, std::less<>> media_types = {
     {".ogg", "audio/ogg"}, {".css", "text/css"},      {".json", "application/json"},
 };
 
-std::string digits_after(std::string_view text, std::string_view mark)
-{
-    const std::size_t start = text.find(mark);
-    if (start == text.npos)
-        return "";
-    const std::string_view rest = text.substr(start + mark.size());
-    return std::string(rest.substr(0, rest.find_first_not_of("0123456789")));
-}
-
 std::string id_of(const json& entry)
 {
     const json& id = member(entry, "id");
@@ -40,11 +32,10 @@ std::string id_of(const json& entry)
         return to_text(id);
     if (const std::string named = text(entry, "id"); !trim(named).empty())
         return named;
-    const std::string url = text(entry, "download_url"), lowered = ascii_lower(url);
-    for (const char* mark : {"?id=", "&id="})
-        if (std::string digits = digits_after(lowered, mark); !digits.empty())
-            return digits;
-    return address_hash(url).substr(0, 12);
+    static const Pattern in_query(R"((?i)[?&]id=([0-9]+))");
+    const std::string url = text(entry, "download_url");
+    const Pattern::Groups found = in_query.find(url);
+    return found.empty() ? address_hash(url).substr(0, 12) : std::string(found[1]);
 }
 
 std::string type_of(const json& entry)

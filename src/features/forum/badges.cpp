@@ -1,7 +1,7 @@
 #include "features/forum/badges.hpp"
 
-#include "base/glib.hpp"
 #include "base/number.hpp"
+#include "base/pattern.hpp"
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
@@ -141,29 +141,8 @@ json normalize_badges(const json& list, const std::string& site, bool full)
 
 bool is_permanent(const json& badge)
 {
-    const std::string words = lower(text(badge, "slug") + " " + text(badge, "name"));
-    std::string word;
-    for (const char* at = words.c_str();; at = g_utf8_next_char(at)) {
-        const gunichar letter = g_utf8_get_char(at);
-        if (letter != 0 && (letter == '_' || g_unichar_isalnum(letter))) {
-            word.append(at, g_utf8_next_char(at) - at);
-            continue;
-        }
-        if (word == "team" || word == "staff" || word == "stuff")
-            return true;
-        word.clear();
-        if (letter == 0)
-            break;
-    }
-    for (std::string_view brand : {"dvk", "orvane", "orvy"})
-        for (std::size_t at = words.find(brand); at != words.npos; at = words.find(brand, at + 1)) {
-            std::string_view rest = std::string_view(words).substr(at + brand.size());
-            if (rest.starts_with(' ') || rest.starts_with('-') || rest.starts_with('_'))
-                rest.remove_prefix(1);
-            if (rest.starts_with("team"))
-                return true;
-        }
-    return false;
+    static const Pattern team(R"(\b(team|staff|stuff)\b|(dvk|orvane|orvy)[ _-]?team)");
+    return team.matches(lower(text(badge, "slug") + " " + text(badge, "name")));
 }
 
 json Badges::display() const

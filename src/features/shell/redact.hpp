@@ -1,5 +1,5 @@
 #pragma once
-#include "features/shell/pattern.hpp"
+#include "base/pattern.hpp"
 
 #include <map>
 

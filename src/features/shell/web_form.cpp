@@ -1,9 +1,9 @@
 #include "features/shell/web_form.hpp"
 
 #include "base/glib.hpp"
+#include "base/pattern.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/shell/pattern.hpp"
 #include "platform/http.hpp"
 
 namespace orvane_yorn::features::shell {

@@ -1,10 +1,10 @@
-#include "features/shell/pattern.hpp"
+#include "base/pattern.hpp"
 
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <glib.h>
 #include <pcre2.h>
 
-namespace orvane_yorn::features::shell {
+namespace orvane_yorn {
 namespace {
 
 constexpr std::uint32_t most_groups = 8;
@@ -69,4 +69,4 @@ std::string Pattern::escape(std::string_view text)
     return escaped;
 }
 
-} // namespace orvane_yorn::features::shell
+} // namespace orvane_yorn

@@ -6,7 +6,7 @@
 #include <vector>
 
 // Regular expressions that know Unicode and look around. Texts must be valid UTF-8.
-namespace orvane_yorn::features::shell {
+namespace orvane_yorn {
 
 class Pattern {
 public:
@@ -32,4 +32,4 @@ private:
     std::shared_ptr<void> code;
 };
 
-} // namespace orvane_yorn::features::shell
+} // namespace orvane_yorn
