@@ -194,4 +194,18 @@ std::optional<std::string> from_base64(std::string_view text)
     return bytes;
 }
 
+std::string from_lenient_base64(std::string_view text)
+{
+    std::string digits;
+    for (char c : text.substr(0, text.find('=')))
+        if (g_ascii_isalnum(c) || c == '+' || c == '/')
+            digits += c;
+        else if (c == '-' || c == '_')
+            digits += c == '-' ? '+' : '/';
+    if (digits.size() % 4 == 1)
+        digits.pop_back();
+    digits.append((4 - digits.size() % 4) % 4, '=');
+    return from_base64(digits).value_or("");
+}
+
 } // namespace orvane_yorn

@@ -133,20 +133,11 @@ std::optional<std::int64_t> icon_id_from_name(std::string_view name)
 
 std::optional<std::string> avatar_file_id(std::string_view unique_id)
 {
-    std::string digits;
-    for (char c : unique_id)
-        if (g_ascii_isalnum(c) || c == '+' || c == '/')
-            digits += c;
-        else if (c == '-' || c == '_')
-            digits += c == '-' ? '+' : '/';
-    if (digits.size() % 4 == 1)
-        digits.pop_back();
-    digits.append((4 - digits.size() % 4) % 4, '=');
-    const std::optional<std::string> bytes = from_base64(digits);
-    if (!bytes || bytes->empty())
+    const std::string bytes = from_lenient_base64(unique_id);
+    if (bytes.empty())
         return {};
     std::string id;
-    for (unsigned char byte : *bytes)
+    for (unsigned char byte : bytes)
         id += {char('a' + byte / 16), char('a' + byte % 16)};
     return id;
 }

@@ -19,18 +19,6 @@ constexpr std::string_view obfuscation_key = "b9dfaa7bee6ac57ac7b65f1094a1c155e7
 constexpr std::size_t digest_size = 20;
 constexpr std::uint64_t largest_offset = (1ull << 53) - 1;
 
-template <typename Test> std::string only(std::string_view text, Test keep)
-{
-    std::string kept;
-    std::ranges::copy_if(text, std::back_inserter(kept), keep);
-    return kept;
-}
-
-bool is_base64_digit(char c)
-{
-    return g_ascii_isalnum(c) || c == '+' || c == '/';
-}
-
 void xor_start(std::string& bytes, std::string_view mask)
 {
     for (std::size_t at = 0; at < std::min(bytes.size(), mask.size()); ++at)
@@ -48,24 +36,15 @@ void xor_digest(std::string& bytes)
     xor_start(bytes, protocol::sha1(bytes.c_str() + std::min(bytes.size(), digest_size)));
 }
 
-std::string lenient_base64(std::string_view text)
-{
-    std::string digits = replace_all(replace_all(text.substr(0, text.find('=')), "-", "+"), "_", "/");
-    digits = only(digits, is_base64_digit);
-    if (digits.size() % 4 == 1)
-        digits.pop_back();
-    const std::size_t size = digits.size() * 3 / 4;
-    digits.append((4 - digits.size() % 4) % 4, 'A');
-    return from_base64(digits).value_or("").substr(0, size);
-}
-
 std::string standard_reading(std::string bytes)
 {
     if (bytes.size() <= digest_size)
         return "";
     xor_digest(bytes);
     xor_key(bytes);
-    return only(bytes.c_str(), [](char c) { return is_base64_digit(c) || c == '='; });
+    std::string key = bytes.c_str();
+    std::erase_if(key, [](char c) { return !g_ascii_isalnum(c) && !std::string_view("+/=").contains(c); });
+    return key;
 }
 
 // Some other programs hide the key behind a running sum.
@@ -161,7 +140,7 @@ Result<Identity> parse_input(std::string_view input)
     const auto offset = parse_integer<std::uint64_t>(value.substr(0, digits));
     if (!offset || *offset > largest_offset)
         return fail("error.identityOffset");
-    const std::string bytes = lenient_base64(value.substr(digits + 1));
+    const std::string bytes = from_lenient_base64(value.substr(digits + 1));
     Result<Identity> found = with_offset(standard_reading(bytes), *offset);
     return found ? found : with_offset(alternative_reading(bytes), *offset);
 }
