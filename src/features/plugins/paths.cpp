@@ -8,19 +8,10 @@ namespace orvane_yorn::features::plugins {
 
 fs::path normalized(const fs::path& path)
 {
-    std::vector<fs::path> names;
-    for (const fs::path& piece : path.relative_path()) {
-        if (piece.empty() || piece == ".")
-            continue;
-        if (piece != "..")
-            names.push_back(piece);
-        else if (!names.empty())
-            names.pop_back();
-    }
-    fs::path clean = path.has_root_directory() ? "/" : "";
-    for (const fs::path& name : names)
-        clean /= name;
-    return clean;
+    fs::path clean = ("/" / path).lexically_normal(); // so that nothing leads above the root
+    if (!clean.has_filename())
+        clean = clean.parent_path();
+    return path.is_absolute() ? clean : clean.relative_path();
 }
 
 bool is_below(const fs::path& path, const fs::path& folder)
