@@ -18,7 +18,6 @@ constexpr std::size_t longest_news = 500; // it runs through one line
 // The page asks every 30 seconds; the pauses kept here are what spares the services.
 struct News {
     Gate gate;
-    Items shown;
 
     std::optional<platform::Version> newer_build;
     Loop::Time next_update_check = Loop::Time::min();
@@ -121,30 +120,31 @@ Task<> check_update(App* app)
     news.newer_build = *offer && **offer > platform::running_version() ? *offer : std::nullopt;
 }
 
-Task<> refresh(App* app, std::string language)
+json shown_news(App& app)
 {
-    News& news = app->part<News>();
-    Gate::Pass pass = co_await news.gate.enter();
-    co_await check_update(app);
-    co_await check_ticker(app, language);
-    news.shown = news.cache;
+    const News& news = app.part<News>();
+    json shown = json::array();
     if (const auto& build = news.newer_build)
-        news.shown.insert(news.shown.begin(),
-                          json{{"id", fmt::format("dvk2-update:{}:{}", build->text(), build->timestamp.value_or(0))},
-                               {"text", app->t("desktop.updateAvailableNews", {{"version", build->text()}})},
-                               {"action", "open-updater"}});
-    app->emit("app:on-status-news-changed", news.shown);
+        shown.push_back({{"id", fmt::format("dvk2-update:{}:{}", build->text(), build->timestamp.value_or(0))},
+                         {"text", app.t("desktop.updateAvailableNews", {{"version", build->text()}})},
+                         {"action", "open-updater"}});
+    for (const json& item : news.cache)
+        shown.push_back(item);
+    return shown;
 }
 
-Reply get_news(const Ctx& ctx)
+Task<> refresh(App* app, std::string language)
 {
-    return json(ctx.app->part<News>().shown);
+    const Gate::Pass pass = co_await app->part<News>().gate.enter();
+    co_await check_update(app);
+    co_await check_ticker(app, language);
+    app->emit("app:on-status-news-changed", shown_news(*app));
 }
 
 Task<Reply> refresh_news(Ctx ctx, json payload)
 {
     co_await refresh(ctx.app, text(payload, "lang") == "en" ? "en" : "de");
-    co_return get_news(ctx);
+    co_return shown_news(*ctx.app);
 }
 
 } // namespace
@@ -163,7 +163,7 @@ void start_news(App& app)
 }
 
 const Commands news_commands = {
-    {"app:get-status-news", get_news},
+    {"app:get-status-news", [](const Ctx& ctx) { return shown_news(*ctx.app); }},
     {"app:refresh-status-news", refresh_news},
 };
 
