@@ -36,14 +36,15 @@ json readable_servers(const json& listed)
 Task<Reply> list_servers(Ctx ctx)
 {
     const std::string url = CO_TRY(platform::service_url(ctx.app->setup.services, "serverList", "/api/servers"));
-    const json answer = CO_TRY(co_await platform::http_json(&ctx.app->pool, {.url = url}));
-    auto read = [document = answer] {
+    json answer = CO_TRY(co_await platform::http_json(&ctx.app->pool, {.url = url}));
+    auto read = [answer = std::move(answer)]() mutable {
+        const json document = std::move(answer); // which may be long, so it is freed here
         json list = {{"servers", readable_servers(member(document, "servers"))}};
         if (const json& time = member(document, "generated_at"); time.is_number())
             list["generated_at"] = time;
         return list;
     };
-    co_return co_await on(ctx.app->pool, read);
+    co_return co_await on(ctx.app->pool, std::move(read));
 }
 
 } // namespace
