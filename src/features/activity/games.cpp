@@ -86,6 +86,15 @@ std::string_view last_piece(std::string_view path)
     return path.substr(path.rfind('/') + 1);
 }
 
+// The last piece, in lower case and without ".exe".
+std::string exe_stem(std::string_view path)
+{
+    std::string stem = lower(last_piece(with_slashes(path)));
+    if (stem.ends_with(".exe"))
+        stem.resize(stem.size() - 4);
+    return stem;
+}
+
 bool is_tool(std::string_view folder)
 {
     std::string joined = lower(folder);
@@ -155,14 +164,6 @@ json compact(const json& applications)
                 if (json programs = programs_of(application); !programs.empty())
                     games.push_back({{"n", application["name"]}, {"x", std::move(programs)}});
     return games;
-}
-
-std::string exe_stem(std::string_view path)
-{
-    std::string stem = lower(last_piece(with_slashes(path)));
-    if (stem.ends_with(".exe"))
-        stem.resize(stem.size() - 4);
-    return stem;
 }
 
 std::optional<std::string> folder_game(std::string_view given)

@@ -27,8 +27,6 @@ private:
 // The games in the public list of applications, as the catalog takes them.
 json compact(const json& applications);
 
-// The last piece of a path, in lower case and without ".exe".
-std::string exe_stem(std::string_view path);
 // The game in whose folder of a game library the program lies.
 std::optional<std::string> folder_game(std::string_view path);
 // By all that is known: the well-known games, the catalog, the folder.

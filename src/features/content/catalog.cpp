@@ -61,6 +61,14 @@ std::optional<CatalogItem> read_item(const json& entry)
     return item;
 }
 
+bool is_picture_address(std::string_view url)
+{
+    // Some web views show their own schemes as hosts.
+    const std::string lowered = ascii_lower(trim(url)), scheme = picture_scheme;
+    return lowered.starts_with(scheme + ":") || lowered.starts_with("http://" + scheme + ".localhost")
+        || lowered.starts_with("https://" + scheme + ".localhost");
+}
+
 } // namespace
 
 json to_json(const CatalogItem& item)
@@ -98,14 +106,6 @@ Result<std::vector<CatalogItem>> parse_catalog(std::string_view body, int status
 std::string picture_address(std::string_view hash)
 {
     return fmt::format("{}://localhost/cache/{}", picture_scheme, hash);
-}
-
-bool is_picture_address(std::string_view url)
-{
-    // Some web views show their own schemes as hosts.
-    const std::string lowered = ascii_lower(trim(url)), scheme = picture_scheme;
-    return lowered.starts_with(scheme + ":") || lowered.starts_with("http://" + scheme + ".localhost")
-        || lowered.starts_with("https://" + scheme + ".localhost");
 }
 
 std::optional<std::string> picture_hash(std::string_view path)

@@ -23,7 +23,6 @@ Result<std::vector<CatalogItem>> parse_catalog(std::string_view body, int status
 
 // "dvk-catalog-img://localhost/cache/HASH", under which a page gets a picture of the catalog.
 std::string picture_address(std::string_view hash);
-bool is_picture_address(std::string_view url);
 // The hash in such an address or its path, in lower case.
 std::optional<std::string> picture_hash(std::string_view path);
 

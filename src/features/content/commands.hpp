@@ -9,8 +9,6 @@ namespace orvane_yorn::features::content {
 
 extern const Commands download_commands, pack_commands, theme_commands, preview_commands;
 
-Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeRequest request);
-Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request);
 Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest request);
 desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching);
 desktop::SchemeResponse not_found();

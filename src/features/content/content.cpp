@@ -100,6 +100,26 @@ std::optional<fs::path> requested_pack_file(const SoundPacks& packs, std::string
     return folder ? platform::file_within(*folder, join(pieces, "/")) : std::nullopt;
 }
 
+Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeRequest request)
+{
+    const std::string path = Url::parse(request.address).value_or(Url{}).path;
+    auto read = [packs = SoundPacks{app->store.folder()}, path] {
+        const auto file = requested_pack_file(packs, path);
+        return file ? store::bytes_of(*file, pictures::pack.most_bytes) : "";
+    };
+    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "no-cache");
+}
+
+Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request)
+{
+    const auto hash = picture_hash(Url::parse(request.address).value_or(Url{}).path);
+    const auto path = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
+    if (!path)
+        co_return not_found();
+    auto read = [path = *path] { return store::bytes_of(path); };
+    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "public, max-age=604800");
+}
+
 } // namespace
 
 desktop::SchemeResponse not_found()
@@ -119,26 +139,6 @@ Task<desktop::SchemeResponse> found_picture(App* app, pictures::Place place, std
 {
     Result<pictures::Picture> picture = co_await pictures::prepare(app, place, std::move(bytes));
     co_return picture ? found(std::string(picture->media_type), std::move(picture->bytes), caching) : not_found();
-}
-
-Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeRequest request)
-{
-    const std::string path = Url::parse(request.address).value_or(Url{}).path;
-    auto read = [packs = SoundPacks{app->store.folder()}, path] {
-        const auto file = requested_pack_file(packs, path);
-        return file ? store::bytes_of(*file, pictures::pack.most_bytes) : "";
-    };
-    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "no-cache");
-}
-
-Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request)
-{
-    const auto hash = picture_hash(Url::parse(request.address).value_or(Url{}).path);
-    const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
-    if (!picture)
-        co_return not_found();
-    auto read = [path = picture->path] { return store::bytes_of(path); };
-    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "public, max-age=604800");
 }
 
 Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog)

@@ -43,6 +43,22 @@ std::string_view take_until(std::string_view& rest, std::string_view stops)
     return taken;
 }
 
+std::string decode_entities(std::string_view text)
+{
+    std::string decoded;
+    while (!text.empty()) {
+        const std::string_view plain = take_until(text, "&");
+        decoded += plain;
+        if (text.empty())
+            break;
+        const std::size_t end = text.substr(0, longest_reference).find(';');
+        const auto meant = end == text.npos ? std::nullopt : referred(text.substr(1, end - 1));
+        decoded += meant.value_or("&");
+        text.remove_prefix(meant ? end + 1 : 1);
+    }
+    return decoded;
+}
+
 void skip(std::string_view& rest, std::string_view unwanted)
 {
     rest.remove_prefix(std::min(rest.find_first_not_of(unwanted), rest.size()));
@@ -146,22 +162,6 @@ LinkPreview read_preview(std::string_view html, const Url& url)
     return {clip(title, 160), clip(first_of({"og:description", "twitter:description", "description"}), 300),
             clip(site, 80),
             web_address(url, first_of({"og:image:secure_url", "og:image", "twitter:image", "twitter:image:src"}))};
-}
-
-std::string decode_entities(std::string_view text)
-{
-    std::string decoded;
-    while (!text.empty()) {
-        const std::string_view plain = take_until(text, "&");
-        decoded += plain;
-        if (text.empty())
-            break;
-        const std::size_t end = text.substr(0, longest_reference).find(';');
-        const auto meant = end == text.npos ? std::nullopt : referred(text.substr(1, end - 1));
-        decoded += meant.value_or("&");
-        text.remove_prefix(meant ? end + 1 : 1);
-    }
-    return decoded;
 }
 
 std::string clip(std::string_view text, std::size_t most_chars)

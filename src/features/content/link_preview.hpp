@@ -13,7 +13,6 @@ struct LinkPreview {
 // From the head of the page at that address.
 LinkPreview read_preview(std::string_view html, const Url& page);
 
-std::string decode_entities(std::string_view text);
 // White space becomes single blanks, and what is longer ends in "…".
 std::string clip(std::string_view text, std::size_t most_chars);
 

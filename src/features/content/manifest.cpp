@@ -39,6 +39,14 @@ bool is_pack_folder(const fs::path& folder)
     return store::is_file(folder / "settings.ini") || store::is_file(folder / manifest_name);
 }
 
+json mapping_json(const SoundMapping& files)
+{
+    json entries = json::array();
+    for (const auto& [key, file] : files)
+        entries.push_back({{"file", file}, {"key", key}});
+    return entries;
+}
+
 } // namespace
 
 std::optional<NativePack> load_native_pack(const fs::path& folder)
@@ -59,14 +67,6 @@ std::optional<NativePack> load_native_pack(const fs::path& folder)
         if (const std::string key = text(entry, "key"), file = text(entry, "file"); !key.empty() && !file.empty())
             pack.files[key] = file;
     return pack;
-}
-
-json mapping_json(const SoundMapping& files)
-{
-    json entries = json::array();
-    for (const auto& [key, file] : files)
-        entries.push_back({{"file", file}, {"key", key}});
-    return entries;
 }
 
 Result<> write_manifest(const fs::path& folder, const std::string& id, const PackInfo& info, std::string_view format,

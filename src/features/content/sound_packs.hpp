@@ -72,7 +72,6 @@ struct NativePack {
     SoundMapping files;
 };
 std::optional<NativePack> load_native_pack(const fs::path& folder);
-json mapping_json(const SoundMapping& files);
 
 // A pack's folder within one that was unpacked or picked; else that folder itself.
 fs::path find_pack_root(const fs::path& folder);

@@ -7,9 +7,7 @@
 // The rules for the user's own picture on a server.
 namespace orvane_yorn::features::files::avatar {
 
-inline constexpr char size_permission[] = "i_client_max_avatar_filesize";
-
-// The most bytes, from the value of that permission; nothing when it isn't known.
+// The most bytes, from the value of the server's permission; nothing when it isn't known.
 Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted);
 
 // The picture as JPEG, made so small that it fits the limit, if it can be. One that is tiny, may move or may be

@@ -16,6 +16,7 @@ namespace orvane_yorn::features::files {
 namespace {
 
 constexpr std::size_t largest_picture = 64 << 20;
+constexpr char size_permission[] = "i_client_max_avatar_filesize";
 
 std::string md5_hex(std::string_view bytes)
 {
@@ -58,8 +59,8 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     const Error too_large{"error.pictureTooLarge", {{"limit", "64 MiB"}}};
     const std::string bytes =
         CO_TRY(co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, too_large));
-    co_await permissions::look_up(tab, {avatar::size_permission});
-    const std::uint64_t limit = CO_TRY(avatar::effective_max(permissions::own_value(*tab, avatar::size_permission)));
+    co_await permissions::look_up(tab, {size_permission});
+    const std::uint64_t limit = CO_TRY(avatar::effective_max(permissions::own_value(*tab, size_permission)));
     auto prepare = [bytes, limit] { return avatar::prepare_upload(bytes, limit); };
     const std::string prepared = CO_TRY(co_await on(ctx.app->pool, std::move(prepare)));
     if (prepared.size() > limit)

@@ -9,6 +9,8 @@
 namespace orvane_yorn::features::forum {
 namespace {
 
+constexpr char badge_document[] = "forum-badges.json";
+
 // What a tab's server has last got.
 struct ToldBadges {
     std::optional<std::string> text;

@@ -7,7 +7,6 @@
 namespace orvane_yorn::features::forum {
 
 inline constexpr char login_document[] = "forum.json";
-inline constexpr char badge_document[] = "forum-badges.json";
 
 // A part of the program: who is logged in, and which badges others see.
 class Account {

@@ -113,8 +113,8 @@ Task<Reply> update(App* app, std::function<Reply(Doc&)> change)
     Reply answer = change(doc);
     if (!answer)
         co_return answer;
-    Result<> saved = co_await save(*app, doc);
-    co_return saved ? answer : fail(saved.error());
+    CO_TRY(co_await save(*app, doc));
+    co_return answer;
 }
 
 std::unexpected<Error> not_found()

@@ -89,9 +89,9 @@ Task<Reply> export_file(Ctx ctx, json payload)
     CO_TRY(record);
     if (!record->key_offset)
         co_return fail("error.identityNotExportable");
-    Result<> written = co_await write_user_file(
-        ctx.app, *path, ts3::export_ini(record->name, record->private_key, *record->key_offset));
-    co_return written ? Reply(ok()) : fail(written.error());
+    CO_TRY(co_await write_user_file(ctx.app, *path,
+                                    ts3::export_ini(record->name, record->private_key, *record->key_offset)));
+    co_return ok();
 }
 
 Task<Reply> rename(Ctx ctx, json payload)

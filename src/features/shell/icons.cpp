@@ -14,6 +14,7 @@ namespace {
 
 using desktop::Rgba;
 
+constexpr int menu_icon_size = 16;
 // From there the finer filter goes on.
 constexpr int most_unpacked_side = 512;
 constexpr std::int64_t most_pixels = 1 << 24;

@@ -6,8 +6,6 @@ namespace orvane_yorn::features::shell {
 
 using Icon = std::optional<desktop::Rgba>;
 
-inline constexpr int menu_icon_size = 16;
-
 // By its name in the page's icon sheet.
 Icon from_sprite(std::string_view name);
 // SVG, or any picture that a server may have.

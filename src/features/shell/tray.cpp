@@ -14,6 +14,8 @@ namespace {
 
 using desktop::MenuItem;
 
+constexpr char default_talk_color[] = "#4cbeff";
+
 // All that icon, tooltip and menu depend on.
 struct View {
     std::string server;

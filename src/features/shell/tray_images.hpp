@@ -6,8 +6,6 @@ namespace orvane_yorn::features::shell {
 
 enum class TrayState { Normal, Talking, MicrophoneMuted, SpeakersMuted };
 
-inline constexpr char default_talk_color[] = "#4cbeff";
-
 // `talk_color` is "#rrggbb".
 desktop::Rgba icon_for(const desktop::Rgba& base, TrayState state, std::string_view talk_color);
 
