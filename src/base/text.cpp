@@ -194,7 +194,7 @@ std::optional<std::string> from_base64(std::string_view text)
     return bytes;
 }
 
-std::string from_lenient_base64(std::string_view text)
+std::string lenient_base64(std::string_view text)
 {
     std::string digits;
     for (char c : text.substr(0, text.find('=')))

@@ -39,6 +39,6 @@ std::string to_base64(std::string_view bytes);
 // The standard alphabet with padding; anything else gives nothing.
 std::optional<std::string> from_base64(std::string_view text);
 // Either alphabet, up to the padding or the end. What is no digit is passed over.
-std::string from_lenient_base64(std::string_view text);
+std::string lenient_base64(std::string_view text);
 
 } // namespace orvane_yorn

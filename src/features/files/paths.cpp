@@ -133,7 +133,7 @@ std::optional<std::int64_t> icon_id_from_name(std::string_view name)
 
 std::optional<std::string> avatar_file_id(std::string_view unique_id)
 {
-    const std::string bytes = from_lenient_base64(unique_id);
+    const std::string bytes = lenient_base64(unique_id);
     if (bytes.empty())
         return {};
     std::string id;

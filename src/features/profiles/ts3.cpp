@@ -140,7 +140,7 @@ Result<Identity> parse_input(std::string_view input)
     const auto offset = parse_integer<std::uint64_t>(value.substr(0, digits));
     if (!offset || *offset > largest_offset)
         return fail("error.identityOffset");
-    const std::string bytes = from_lenient_base64(value.substr(digits + 1));
+    const std::string bytes = lenient_base64(value.substr(digits + 1));
     Result<Identity> found = with_offset(standard_reading(bytes), *offset);
     return found ? found : with_offset(alternative_reading(bytes), *offset);
 }

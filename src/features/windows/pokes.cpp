@@ -79,7 +79,7 @@ Reply open_poke(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-void prewarm(App& app)
+void prewarm_poke(App& app)
 {
     if (!app.window(poke_label))
         open(app, {.label = poke_label, .hidden = true, .fixed = true});
@@ -106,7 +106,7 @@ void dismiss_poke(App& app)
 
 const Commands poke_commands = {
     {"app:open-poke-received-window", open_poke},
-    {"app:prewarm-poke-window", done(prewarm)},
+    {"app:prewarm-poke-window", done(prewarm_poke)},
     {"app:get-poke-received-list", [](const Ctx& ctx) { return json(ctx.app->part<Pokes>().list); }},
     {"app:clear-poke-received-window", done(dismiss_poke)},
     {"app:flash-frame", flash_frame},
