@@ -1,8 +1,8 @@
 // The web view has one converter of video frames for all its threads, and no lock on it. Without a graphics card the page
 // needs it for every video that it shows: a worker that drew a frame meanwhile got another video's, and the page the
-// worker's. So there the page draws the frames of its workers. Cameras send theirs in their own size, whatever is asked for,
-// and never need it. Only the web view's made-up camera does, to scale on a thread of its own: it is no good for trials of
-// pictures. GST_DEBUG=webkitvideoframeconverter:9 names each thread that uses the converter.
+// worker's. So there the page draws the frames of its workers. Real cameras never need the converter, since they send frames
+// in their own size, whatever is asked for. Only the web view's made-up camera does, to scale, on a thread of its own: so it
+// is no good for trying out pictures. GST_DEBUG=webkitvideoframeconverter:9 names each thread that uses the converter.
 import { orvaneInvoke } from '../bridge';
 import type { Painted, Wanted } from './painted';
 
