@@ -132,7 +132,11 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
         )}
         <div className="invite-extra yorn-row">
           <ui.TwoLines name={t('invite.temporaryPassword')}>{t('invite.temporaryPasswordHint')}</ui.TwoLines>
-          <ui.Button disabled={!connected || !channel || busy} onClick={createPassword}>
+          <ui.Button
+            title={channel ? undefined : t('invite.noChannel')}
+            disabled={!connected || !channel || busy}
+            onClick={createPassword}
+          >
             {t('invite.createPassword')}
           </ui.Button>
         </div>
