@@ -8,7 +8,7 @@
 #include <archive_entry.h>
 #include <climits>
 #include <clocale>
-#include <fstream>
+#include <fcntl.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -70,24 +70,18 @@ Result<> make_folder(const fs::path& folder)
     return problem ? Result<>(system_error(problem)) : Result<>();
 }
 
-Result<std::ofstream> create(const fs::path& path)
+Result<Descriptor> create(const fs::path& path)
 {
     TRY(make_folder(path.parent_path()));
-    std::ofstream file(path, std::ios::binary | std::ios::trunc);
-    if (!file)
-        return system_error({errno, std::generic_category()});
+    Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (file < 0)
+        return system_error();
     return file;
-}
-
-Result<> finish(std::ofstream& file)
-{
-    file.close();
-    return file ? Result<>() : Result<>(system_error({errno ? errno : EIO, std::generic_category()}));
 }
 
 Result<> copy_data(const Reader& reader, const fs::path& target, Room& left)
 {
-    std::ofstream file = TRY(create(target));
+    const Descriptor file = TRY(create(target));
     char block[65536];
     while (const la_ssize_t count = archive_read_data(reader.get(), block, sizeof block)) {
         if (count == ARCHIVE_RETRY)
@@ -96,10 +90,10 @@ Result<> copy_data(const Reader& reader, const fs::path& target, Room& left)
             return reader_error(reader);
         if (!left.take_bytes(count))
             return fail("error.archiveTooLarge", {}, too_large);
-        if (!file.write(block, count))
-            break;
+        if (!store::write_all(file, {block, std::size_t(count)}))
+            return system_error();
     }
-    return finish(file);
+    return {};
 }
 
 Result<> copy_file(const fs::path& source, const fs::path& target, Room& left)
@@ -157,8 +151,7 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
     if (const char* link = archive_entry_hardlink_utf8(entry)) {
         // A second name of an earlier entry.
         const auto earlier = enclosed_name(link);
-        std::error_code ignored;
-        return earlier && fs::is_regular_file(folder / *earlier, ignored) && folder / *earlier != target
+        return earlier && store::is_file(folder / *earlier) && folder / *earlier != target
             ? copy_file(folder / *earlier, target, left)
             : Result<>();
     }
@@ -168,9 +161,8 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
         return {};
     // A ZIP keeps where a link leads as the entry's content.
     const char* content = archive_entry_symlink_utf8(entry);
-    std::ofstream file = TRY(create(target));
-    file << (content ? content : "");
-    return finish(file);
+    const Descriptor file = TRY(create(target));
+    return store::write_all(file, content ? content : "") ? Result<>() : system_error();
 }
 
 Result<> copy_below(const fs::path& source, const fs::path& target, Room& left, int levels = most_levels)

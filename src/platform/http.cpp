@@ -300,17 +300,14 @@ public:
     Target(const Target&) = delete;
     ~Target()
     {
-        if (file < 0)
-            return;
-        close(file);
-        if (!kept)
+        if (file >= 0 && !kept)
             unlink(path.c_str());
     }
 
     Result<> open()
     {
         unlink(path.c_str());
-        file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        file = Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         return file < 0 ? problem() : Result<>();
     }
 
@@ -318,13 +315,7 @@ public:
     {
         g_checksum_update(sum.get(), reinterpret_cast<const guchar*>(piece.data()), gssize(piece.size()));
         size += piece.size();
-        while (!piece.empty()) {
-            const ssize_t written = ::write(file, piece.data(), piece.size());
-            if (written < 0 && errno != EINTR)
-                return problem();
-            piece.remove_prefix(std::max<ssize_t>(written, 0));
-        }
-        return {};
+        return store::write_all(file, piece) ? Result<>() : problem();
     }
 
     Result<> finish()
@@ -342,7 +333,7 @@ private:
     Result<> problem() const { return fail(verbatim(g_strerror(errno), http_not_stored)); }
 
     const fs::path path;
-    int file = -1;
+    Descriptor file;
     bool kept = false;
 };
 

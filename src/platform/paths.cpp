@@ -80,11 +80,6 @@ std::string extension(const fs::path& path)
     return valid_utf8(found) == found ? lower(found) : "";
 }
 
-std::unexpected<Error> system_error(std::error_code problem)
-{
-    return fail(verbatim(valid_utf8(problem.message())));
-}
-
 Result<Temporary> Temporary::folder(std::string_view prefix, const fs::path& where)
 {
     std::error_code ignored;
@@ -92,17 +87,15 @@ Result<Temporary> Temporary::folder(std::string_view prefix, const fs::path& whe
         fs::create_directories(where, ignored);
     fs::path path = temporary_path(prefix, "", where);
     if (mkdir(path.c_str(), 0700) != 0)
-        return system_error({errno, std::generic_category()});
+        return system_error();
     return Temporary(std::move(path));
 }
 
 Result<Temporary> Temporary::file(std::string_view prefix, std::string_view suffix)
 {
     fs::path path = temporary_path(prefix, suffix);
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (file < 0)
-        return system_error({errno, std::generic_category()});
-    close(file);
+    if (Descriptor(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)) < 0)
+        return system_error();
     return Temporary(std::move(path));
 }
 

@@ -22,7 +22,7 @@ bool is_inside(const fs::path& folder, const fs::path& path);
 // ".zip", lower-cased; "" when there is none.
 std::string extension(const fs::path& path);
 
-std::unexpected<Error> system_error(std::error_code problem);
+using store::system_error;
 
 // A file or folder in the system's temporary folder, or another one. It goes with the value.
 class Temporary {

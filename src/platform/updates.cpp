@@ -97,17 +97,11 @@ public:
         , taken(flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
     {
     }
-    ImageLock(const ImageLock&) = delete;
-    ~ImageLock()
-    {
-        if (file >= 0)
-            close(file);
-    }
 
     bool is_taken() const { return taken; }
 
 private:
-    const int file;
+    const Descriptor file;
     const bool taken;
 };
 

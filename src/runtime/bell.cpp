@@ -5,7 +5,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <system_error>
-#include <unistd.h>
 
 namespace orvane_yorn {
 
@@ -16,11 +15,6 @@ Bell::Bell()
 {
     if (handle < 0)
         throw std::system_error(errno, std::generic_category(), "eventfd");
-}
-
-Bell::~Bell()
-{
-    close(handle);
 }
 
 void Bell::ring() const

@@ -1,4 +1,6 @@
 #pragma once
+#include "base/descriptor.hpp"
+
 #include <chrono>
 
 namespace orvane_yorn {
@@ -9,8 +11,6 @@ public:
     using Moment = std::chrono::steady_clock::time_point;
 
     Bell();
-    Bell(const Bell&) = delete;
-    ~Bell();
 
     void ring() const;
     // Until it rings, the moment comes, or there is something to read on `also` (-1: nothing else). May end early.
@@ -19,7 +19,7 @@ public:
     int descriptor() const { return handle; }
 
 private:
-    const int handle;
+    const Descriptor handle;
 };
 
 } // namespace orvane_yorn

@@ -9,51 +9,23 @@
 #include <unistd.h>
 
 namespace orvane_yorn::store {
-namespace {
-
-struct File {
-    int descriptor;
-    ~File()
-    {
-        if (descriptor >= 0)
-            close(descriptor);
-    }
-};
-
-std::string system_text(int number)
-{
-    return valid_utf8(std::generic_category().message(number));
-}
-
-bool write_all(int descriptor, std::string_view bytes)
-{
-    while (!bytes.empty()) {
-        ssize_t count = write(descriptor, bytes.data(), bytes.size());
-        if (count < 0 && errno != EINTR)
-            return false;
-        bytes.remove_prefix(std::max<ssize_t>(count, 0));
-    }
-    return true;
-}
-
-} // namespace
 
 Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most)
 {
     // A pipe in the file's place must not make us wait.
-    File file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
-    if (file.descriptor < 0 && errno == ENOENT)
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (file < 0 && errno == ENOENT)
         return std::nullopt;
-    if (file.descriptor < 0)
-        return fail(verbatim(system_text(errno)));
+    if (file < 0)
+        return system_error();
     std::string bytes;
     char block[16384];
-    while (ssize_t count = read(file.descriptor, block, sizeof block)) {
+    while (ssize_t count = read(file, block, sizeof block)) {
         if (count < 0 && errno != EINTR)
-            return fail(verbatim(system_text(errno)));
+            return system_error();
         bytes.append(block, std::max<ssize_t>(count, 0));
         if (bytes.size() > most)
-            return fail(verbatim(system_text(EFBIG)));
+            return system_error({EFBIG, std::generic_category()});
     }
     return bytes;
 }
@@ -81,9 +53,25 @@ bool is_folder(const fs::path& path)
     return fs::is_directory(path, ignored);
 }
 
+std::unexpected<Error> system_error(std::error_code problem)
+{
+    return fail(verbatim(valid_utf8(problem.message())));
+}
+
 std::unexpected<Error> not_written(int number)
 {
-    return fail("error.fileNotWritten", {{"error", system_text(number)}});
+    return fail("error.fileNotWritten", {{"error", system_error({number, std::generic_category()}).error()}});
+}
+
+bool write_all(int file, std::string_view bytes)
+{
+    while (!bytes.empty()) {
+        const ssize_t count = write(file, bytes.data(), bytes.size());
+        if (count < 0 && errno != EINTR)
+            return false;
+        bytes.remove_prefix(std::max<ssize_t>(count, 0));
+    }
+    return true;
 }
 
 Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode)
@@ -97,15 +85,13 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
     // A name has 255 bytes at most, and 50 letters have 200.
     const fs::path beside = path.parent_path()
         / fmt::format("{}.tmp-{}", cut_chars(valid_utf8(path.stem().string()), 50), to_hex(random_bytes(16)));
-    File file{open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)};
-    if (file.descriptor < 0 || !write_all(file.descriptor, bytes) || fsync(file.descriptor) != 0
-        || rename(beside.c_str(), path.c_str()) != 0) {
+    const Descriptor file(open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (file < 0 || !write_all(file, bytes) || fsync(file) != 0 || rename(beside.c_str(), path.c_str()) != 0) {
         const int why = errno;
         unlink(beside.c_str());
         return not_written(why);
     }
-    File folder{open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    fsync(folder.descriptor);
+    fsync(Descriptor(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     return {};
 }
 
@@ -132,8 +118,8 @@ Result<> write_at(const fs::path& path, std::size_t at, std::string_view bytes)
 {
     std::error_code problem;
     fs::create_directories(path.parent_path(), problem);
-    File file{open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600)};
-    if (file.descriptor < 0 || lseek(file.descriptor, off_t(at), SEEK_SET) < 0 || !write_all(file.descriptor, bytes))
+    const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    if (file < 0 || lseek(file, off_t(at), SEEK_SET) < 0 || !write_all(file, bytes))
         return not_written(errno);
     return {};
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/descriptor.hpp"
 #include "base/result.hpp"
 
 #include <filesystem>
@@ -36,7 +37,12 @@ Result<> write_at(const fs::path& path, std::size_t at, std::string_view bytes);
 fs::path link_target(const fs::path& path);
 // What a killed program has left in the folder while it wrote. Nobody may be writing there now.
 void remove_unfinished(const fs::path& folder);
-// Its error for that `errno`.
+// False when it can't; `errno` says why.
+bool write_all(int file, std::string_view bytes);
+
+// The system's own words.
+std::unexpected<Error> system_error(std::error_code problem = {errno, std::generic_category()});
+// That a file wasn't written, for this reason.
 std::unexpected<Error> not_written(int number);
 
 // Copies a file to "NAME.corrupt-MILLISECONDS". Without that copy it must not be replaced.

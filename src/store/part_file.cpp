@@ -12,11 +12,6 @@ namespace {
 
 constexpr std::size_t longest_name = 255;
 
-std::unexpected<Error> system_failure(int number = errno)
-{
-    return fail(verbatim(valid_utf8(std::generic_category().message(number))));
-}
-
 std::string ending_with(const std::string& tag)
 {
     return fmt::format(".{}.part", tag);
@@ -34,17 +29,20 @@ fs::path name_beside(const fs::path& destination, const std::string& ending)
 Result<PartFile> PartFile::create(const fs::path& destination, const fs::path& notes)
 {
     const std::string tag = to_hex(random_bytes(4));
-    fs::path beside = name_beside(destination, ending_with(tag));
+    PartFile part;
+    part.destination = destination;
+    part.beside = name_beside(destination, ending_with(tag));
+    part.note = notes / tag;
     std::error_code ignored;
     fs::create_directory(notes, ignored);
-    fs::create_symlink(fs::absolute(beside, ignored), notes / tag, ignored); // first: a crash may come at any moment
-    const int descriptor = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (descriptor < 0) {
-        const auto failure = system_failure();
-        fs::remove(notes / tag, ignored);
+    fs::create_symlink(fs::absolute(part.beside, ignored), part.note, ignored); // first: a crash may come at any moment
+    part.file = Descriptor(open(part.beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (part.file < 0) {
+        const auto failure = system_error();
+        fs::remove(part.note, ignored);
         return failure;
     }
-    return PartFile(destination, std::move(beside), notes / tag, descriptor);
+    return part;
 }
 
 void PartFile::remove_abandoned(const fs::path& note)
@@ -56,92 +54,50 @@ void PartFile::remove_abandoned(const fs::path& note)
     unlink(note.c_str());
 }
 
-PartFile::PartFile(fs::path destination, fs::path beside, fs::path note, int descriptor)
-    : destination(std::move(destination))
-    , beside(std::move(beside))
-    , note(std::move(note))
-    , descriptor(descriptor)
-{
-}
-
-PartFile::PartFile(PartFile&& other) noexcept
-    : destination(std::move(other.destination))
-    , beside(std::move(other.beside))
-    , note(std::move(other.note))
-    , descriptor(std::exchange(other.descriptor, -1))
-{
-}
-
 PartFile::~PartFile()
 {
-    if (descriptor < 0)
+    if (file < 0)
         return;
-    close(descriptor);
     unlink(beside.c_str());
     unlink(note.c_str());
 }
 
 Result<> PartFile::write(std::string_view bytes)
 {
-    while (!bytes.empty()) {
-        const ssize_t count = ::write(descriptor, bytes.data(), bytes.size());
-        if (count < 0 && errno != EINTR)
-            return system_failure();
-        bytes.remove_prefix(std::max<ssize_t>(count, 0));
-    }
-    return {};
+    return write_all(file, bytes) ? Result<>() : system_error();
 }
 
 Result<> PartFile::put_into_place()
 {
-    if (fsync(descriptor) != 0 || rename(beside.c_str(), destination.c_str()) != 0)
-        return system_failure();
-    close(std::exchange(descriptor, -1));
+    if (fsync(file) != 0 || rename(beside.c_str(), destination.c_str()) != 0)
+        return system_error();
+    file = Descriptor();
     unlink(note.c_str());
     return {};
 }
 
 Result<SourceFile> SourceFile::open(const fs::path& path)
 {
+    SourceFile source;
     // A pipe in the file's place must not make us wait.
-    SourceFile file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK), 0);
+    source.file = Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat found{};
-    if (file.descriptor < 0 || fstat(file.descriptor, &found) != 0)
-        return system_failure();
-    if (S_ISDIR(found.st_mode))
-        return system_failure(EISDIR);
+    if (source.file < 0 || fstat(source.file, &found) != 0)
+        return system_error();
     if (!S_ISREG(found.st_mode))
-        return system_failure(EINVAL);
-    file.bytes = found.st_size;
-    return file;
-}
-
-SourceFile::SourceFile(int descriptor, std::uint64_t bytes)
-    : descriptor(descriptor)
-    , bytes(bytes)
-{
-}
-
-SourceFile::SourceFile(SourceFile&& other) noexcept
-    : descriptor(std::exchange(other.descriptor, -1))
-    , bytes(other.bytes)
-{
-}
-
-SourceFile::~SourceFile()
-{
-    if (descriptor >= 0)
-        close(descriptor);
+        return system_error({S_ISDIR(found.st_mode) ? EISDIR : EINVAL, std::generic_category()});
+    source.bytes = found.st_size;
+    return source;
 }
 
 Result<std::size_t> SourceFile::read(char* into, std::size_t most)
 {
     for (;;) {
-        const ssize_t count = ::read(descriptor, into, most);
+        const ssize_t count = ::read(file, into, most);
         if (count >= 0)
             return std::size_t(count);
         if (errno != EINTR)
-            return system_failure();
+            return system_error();
     }
 }
 

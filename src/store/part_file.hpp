@@ -11,7 +11,7 @@ public:
     static Result<PartFile> create(const fs::path& destination, const fs::path& notes);
     // Removes the file to which such a link leads, when a crash has left it behind.
     static void remove_abandoned(const fs::path& note);
-    PartFile(PartFile&& other) noexcept;
+    PartFile(PartFile&&) = default;
     // Removes what wasn't put into place.
     ~PartFile();
 
@@ -20,28 +20,26 @@ public:
     Result<> put_into_place();
 
 private:
-    PartFile(fs::path destination, fs::path beside, fs::path note, int descriptor);
+    PartFile() = default;
 
     fs::path destination, beside, note;
-    int descriptor;
+    Descriptor file;
 };
 
 // A regular file of the user's, opened to be read from its beginning. Anything else is refused.
 class SourceFile {
 public:
     static Result<SourceFile> open(const fs::path& path);
-    SourceFile(SourceFile&& other) noexcept;
-    ~SourceFile();
 
     std::uint64_t size() const { return bytes; }
     // So many bytes at most; 0 at the end.
     Result<std::size_t> read(char* into, std::size_t most);
 
 private:
-    SourceFile(int descriptor, std::uint64_t bytes);
+    SourceFile() = default;
 
-    int descriptor;
-    std::uint64_t bytes;
+    Descriptor file;
+    std::uint64_t bytes = 0;
 };
 
 } // namespace orvane_yorn::store

@@ -113,7 +113,7 @@ Result<std::optional<std::string>> Store::read_text(const std::string& name) con
         return found->second->text;
     auto text = read_file(root / name);
     if (text && !*text && is_gone())
-        return fail(verbatim(valid_utf8(std::generic_category().message(ENOENT))));
+        return system_error({ENOENT, std::generic_category()});
     return text;
 }
 

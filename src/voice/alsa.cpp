@@ -1,3 +1,4 @@
+#include "base/descriptor.hpp"
 #include "base/log.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
@@ -77,7 +78,6 @@ public:
         eventfd_write(stop_signal, 1);
         if (thread.joinable())
             thread.join();
-        close(stop_signal);
     }
 
     // Converters offer nearly everything, so the format is chosen here.
@@ -234,7 +234,7 @@ private:
 
     const Pcm pcm;
     const bool plays;
-    const int stop_signal = eventfd(0, EFD_CLOEXEC);
+    const Descriptor stop_signal{eventfd(0, EFD_CLOEXEC)};
     Parameters parameters;
     StreamFormat chosen;
     snd_pcm_uframes_t period = 0, buffer = 0;

@@ -31,7 +31,7 @@ fs::path unfinished(const fs::path& data);
 
 std::string last_name(const fs::path& path);
 std::error_code remove_folder(const fs::path& path);
-using platform::system_error;
+using store::system_error;
 
 // A folder with a folder for each pack or theme, whose name is its id.
 struct Shelf {

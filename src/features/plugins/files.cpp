@@ -83,20 +83,10 @@ Outcome write_with(int flags, const fs::path& path, const json& arguments, std::
     if (!bytes)
         return refuse("data is not valid Base64");
     const bool is_new = boolean(arguments, "exclusive");
-    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK | flags | (is_new ? O_EXCL : 0), 0666);
-    if (file < 0)
+    const Descriptor file(open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK | flags | (is_new ? O_EXCL : 0), 0666));
+    if (file < 0 || (position && lseek(file, *position, SEEK_SET) < 0) || !store::write_all(file, *bytes))
         return file_problem(errno, path);
-    std::string_view left = *bytes;
-    int problem = position && lseek(file, *position, SEEK_SET) < 0 ? errno : 0;
-    while (!left.empty() && !problem) {
-        const ssize_t written = ::write(file, left.data(), left.size());
-        if (written >= 0)
-            left.remove_prefix(written);
-        else if (errno != EINTR)
-            problem = errno;
-    }
-    close(file);
-    return problem ? file_problem(problem, path) : Outcome(nullptr);
+    return nullptr;
 }
 
 // With a position, over what is there.

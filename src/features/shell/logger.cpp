@@ -132,18 +132,12 @@ FileLog::FileLog(const fs::path& data_folder, std::uint64_t cap)
     const fs::path folder = logs_dir(data_folder);
     const std::string name = "client-" + local_time("%Y-%m-%d_%H-%M-%S", now_ms()) + own_name_ending();
     g_mkdir_with_parents(folder.c_str(), 0777);
-    file = open((folder / name).c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    file = Descriptor(open((folder / name).c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
     if (file < 0)
         return;
     for (const std::string& line : header_lines(data_folder))
         write(log_line(Level::Info, own_target, line));
     prune_logs_directory(folder, name);
-}
-
-FileLog::~FileLog()
-{
-    if (file >= 0)
-        close(file);
 }
 
 void FileLog::write(std::string_view line)

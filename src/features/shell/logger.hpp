@@ -26,14 +26,12 @@ class FileLog {
 public:
     // Writes the header and removes old logs. When the file can't be made, nothing is ever written.
     explicit FileLog(const fs::path& data_folder, std::uint64_t cap = 20 << 20);
-    FileLog(const FileLog&) = delete;
-    ~FileLog();
 
     void write(std::string_view line);
 
 private:
     const std::uint64_t cap;
-    int file = -1;
+    Descriptor file;
     std::atomic<std::uint64_t> offered = 0;
 };
 
