@@ -37,29 +37,12 @@ bool hand_over(int folder, const std::vector<std::string>& arguments)
     return g_socket_send_to(socket, address_in(folder), message.data(), message.size(), nullptr, nullptr) >= 0;
 }
 
-Task<> readable(Ref<GSocket> socket)
-{
-    Later<bool> ready;
-    auto give = ready.giver();
-    auto on_ready = +[](GSocket*, GIOCondition, gpointer data) -> gboolean {
-        (*static_cast<decltype(give)*>(data))(true);
-        return G_SOURCE_REMOVE;
-    };
-    std::shared_ptr<GSource> source(g_socket_create_source(socket, G_IO_IN, nullptr), [](GSource* ended) {
-        g_source_destroy(ended);
-        g_source_unref(ended);
-    });
-    g_source_set_callback(source.get(), G_SOURCE_FUNC(on_ready), &give, nullptr);
-    g_source_attach(source.get(), g_main_context_get_thread_default());
-    co_await ready;
-}
-
 } // namespace
 
 std::unique_ptr<Instance> Instance::claim(const fs::path& path, const std::vector<std::string>& arguments)
 {
     std::unique_ptr<Instance> instance(new Instance);
-    const int folder = instance->folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int folder = instance->folder = Descriptor(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     // The other program may be just starting, with no socket yet, or just ending.
     for (int tries = 0; flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++tries) {
         if (hand_over(folder, arguments))
@@ -78,12 +61,6 @@ std::unique_ptr<Instance> Instance::claim(const fs::path& path, const std::vecto
     return instance;
 }
 
-Instance::~Instance()
-{
-    if (folder >= 0)
-        close(folder);
-}
-
 void Instance::send_away()
 {
     unlinkat(folder, socket_name, 0);
@@ -92,7 +69,7 @@ void Instance::send_away()
 Task<> Instance::serve(std::function<void(std::vector<std::string>)> on_launch)
 {
     while (socket) {
-        co_await readable(socket);
+        co_await readable(g_socket_get_fd(socket));
         std::string message(longest_message, 0);
         gssize size = g_socket_receive_with_blocking(socket, message.data(), message.size(), false, nullptr, nullptr);
         if (size <= 0)

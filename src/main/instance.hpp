@@ -10,7 +10,6 @@ class Instance {
 public:
     // Null when another program has the folder; it got the arguments then.
     static std::unique_ptr<Instance> claim(const fs::path& folder, const std::vector<std::string>& arguments);
-    ~Instance();
 
     // Hands on the arguments of later starts, also of those that came before this call.
     Task<> serve(std::function<void(std::vector<std::string>)> on_launch);
@@ -24,7 +23,7 @@ public:
 private:
     Instance() = default;
 
-    int folder = -1;
+    Descriptor folder;
     Ref<GSocket> socket;
 };
 

@@ -162,9 +162,7 @@ private:
             soup_session_new_with_options("proxy-resolver", resolver.get(), "timeout", 0, nullptr));
         soup_session_remove_feature_by_type(session, SOUP_TYPE_CONTENT_DECODER);
         step_timer = limit(request.connect_limit ? request.connect_limit : request.silence_limit);
-        Ref<GAsyncResult> sent = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-            soup_session_send_async(session, message, G_PRIORITY_DEFAULT, stop, done, data);
-        });
+        Ref<GAsyncResult> sent = co_await gio(soup_session_send_async, session, message, G_PRIORITY_DEFAULT);
         Failure problem;
         stream = Ref<GInputStream>(soup_session_send_finish(session, sent, problem.slot()));
         if (!stream)
@@ -218,9 +216,7 @@ private:
     Task<Result<std::string>> read_piece(std::uint64_t received, std::uint64_t announced)
     {
         saw_life();
-        Ref<GAsyncResult> read = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-            g_input_stream_read_bytes_async(stream, 256 << 10, G_PRIORITY_DEFAULT, stop, done, data);
-        });
+        Ref<GAsyncResult> read = co_await gio(g_input_stream_read_bytes_async, stream, 256 << 10, G_PRIORITY_DEFAULT);
         step_timer = {};
         Failure problem;
         g_autoptr(GBytes) piece = g_input_stream_read_bytes_finish(stream, read, problem.slot());

@@ -39,9 +39,7 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
 {
     Exit exit;
     if (streams == Streams::Captured) {
-        Ref<GAsyncResult> talked = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-            g_subprocess_communicate_async(child, nullptr, stop, done, data);
-        });
+        Ref<GAsyncResult> talked = co_await gio(g_subprocess_communicate_async, child, nullptr);
         GBytes* output = nullptr;
         Failure ignored;
         g_subprocess_communicate_finish(child, talked, &output, nullptr, ignored.slot());
@@ -49,9 +47,7 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
             exit.output.assign(static_cast<const char*>(g_bytes_get_data(output, nullptr)), g_bytes_get_size(output));
         g_clear_pointer(&output, g_bytes_unref);
     }
-    co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_subprocess_wait_async(child, stop, done, data);
-    });
+    co_await gio(g_subprocess_wait_async, child);
     if (g_subprocess_get_if_signaled(child))
         exit.signal = g_subprocess_get_term_sig(child);
     else

@@ -16,11 +16,6 @@ constexpr std::size_t most_targets = 3, most_addresses = 6;
 
 using FoundTargets = std::optional<std::vector<Target>>; // nothing when the look-up took too long
 
-Task<> look_up_service(Task<FoundTargets> lookup, Later<FoundTargets>::Giver give)
-{
-    give(co_await lookup);
-}
-
 // A nickname or service records may name other hosts and ports than the typed ones.
 Task<std::vector<Target>> follow(Typed typed, Lookups lookups)
 {
@@ -33,11 +28,12 @@ Task<std::vector<Target>> follow(Typed typed, Lookups lookups)
             co_return std::vector{**found};
     // Side by side: some routers never answer such questions.
     Tasks running;
-    Later<FoundTargets> first, second;
-    running.spawn(look_up_service(within(lookup_limit, lookups.service("ts3", typed.host)), first.giver()));
-    running.spawn(look_up_service(within(lookup_limit, lookups.service("dvk", typed.host)), second.giver()));
-    for (Later<FoundTargets>* answer : {&first, &second})
-        if (const FoundTargets found = co_await *answer; found && !found->empty())
+    auto look_up = [&](const char* service) {
+        return running.start(within(lookup_limit, lookups.service(service, typed.host)));
+    };
+    Later<FoundTargets> answers[] = {look_up("ts3"), look_up("dvk")};
+    for (Later<FoundTargets>& answer : answers)
+        if (const FoundTargets found = co_await answer; found && !found->empty())
             co_return *found;
     co_return plain;
 }
@@ -60,9 +56,8 @@ Task<std::vector<Target>> system_service(std::string service, std::string host)
     if (take_text(g_hostname_to_ascii(host.c_str())).empty())
         co_return std::vector<Target>();
     const Ref<GResolver> resolver(g_resolver_get_default());
-    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_resolver_lookup_service_async(resolver, service.c_str(), "udp", host.c_str(), stop, done, data);
-    });
+    const Ref<GAsyncResult> result =
+        co_await gio(g_resolver_lookup_service_async, resolver, service.c_str(), "udp", host.c_str());
     GList* found = g_resolver_lookup_service_finish(resolver, result, nullptr);
     std::vector<Target> targets;
     for (GList* entry = found; entry; entry = entry->next) {
@@ -76,9 +71,7 @@ Task<std::vector<Target>> system_service(std::string service, std::string host)
 Task<std::vector<std::string>> system_host(std::string host)
 {
     const Ref<GResolver> resolver(g_resolver_get_default());
-    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_resolver_lookup_by_name_async(resolver, host.c_str(), stop, done, data);
-    });
+    const Ref<GAsyncResult> result = co_await gio(g_resolver_lookup_by_name_async, resolver, host.c_str());
     GList* addresses = g_resolver_lookup_by_name_finish(resolver, result, nullptr);
     std::vector<std::string> ips;
     for (GList* entry = addresses; entry; entry = entry->next)

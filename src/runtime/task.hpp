@@ -160,6 +160,21 @@ public:
         if (!state->over)
             run(state, std::move(task));
     }
+    // The same for work that somebody may wait for. Where it has no value of its own, true tells its end.
+    template <typename T, typename Value = std::conditional_t<std::is_void_v<T>, bool, T>>
+    Later<Value> start(Task<T> task)
+    {
+        Later<Value> end;
+        spawn([](Task<T> task, typename Later<Value>::Giver give) -> Task<> {
+            if constexpr (std::is_void_v<T>) {
+                co_await task;
+                give(true);
+            } else {
+                give(co_await task);
+            }
+        }(std::move(task), end.giver()));
+        return end;
+    }
     // They end where they wait, once the running job is over; so one of them may call this.
     void end()
     {

@@ -27,6 +27,9 @@ Task<std::optional<T>> within(Loop::Time limit, Awaited work)
     co_return co_await first;
 }
 
+// True once there is something to read from that file or socket.
+Task<bool> readable(int descriptor);
+
 // Runs work in another world (the pool, the desktop) and comes home with its result or its exception.
 template <typename Where, typename Work>
 Task<std::invoke_result_t<Work&>> on(Where& there, Work work) // NOLINT: worlds outlive tasks
@@ -84,8 +87,8 @@ public:
     }
 };
 
-// One GIO operation: start(cancellable, callback, data). Ending the task cancels it.
-template <typename Start> Task<Ref<GAsyncResult>> gio(Start start)
+// One GIO operation: its function, and all that this wants before the cancellable. Ending the task cancels it.
+template <typename Start, typename... Arguments> Task<Ref<GAsyncResult>> gio(Start start, Arguments... arguments)
 {
     struct Stop {
         Ref<GCancellable> it{g_cancellable_new()};
@@ -98,7 +101,7 @@ template <typename Start> Task<Ref<GAsyncResult>> gio(Start start)
     Later<Ref<GAsyncResult>> answer;
     using Giver = decltype(answer.giver());
     start(
-        stop.it,
+        arguments..., stop.it,
         [](GObject*, GAsyncResult* result, gpointer data) {
             std::unique_ptr<Giver> give(static_cast<Giver*>(data));
             (*give)(Ref<GAsyncResult>(g_object_ref(result)));

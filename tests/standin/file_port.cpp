@@ -11,18 +11,16 @@ constexpr std::size_t key_length = 32, piece_size = 1 << 18;
 Task<std::string> read_some(GInputStream* input, std::size_t most)
 {
     std::string bytes(most, 0);
-    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_input_stream_read_async(input, bytes.data(), bytes.size(), G_PRIORITY_DEFAULT, stop, done, data);
-    });
+    const Ref<GAsyncResult> result =
+        co_await gio(g_input_stream_read_async, input, bytes.data(), bytes.size(), G_PRIORITY_DEFAULT);
     bytes.resize(std::max<gssize>(g_input_stream_read_finish(input, result, nullptr), 0));
     co_return bytes;
 }
 
 Task<bool> write_all(GOutputStream* output, std::string_view bytes)
 {
-    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_output_stream_write_all_async(output, bytes.data(), bytes.size(), G_PRIORITY_DEFAULT, stop, done, data);
-    });
+    const Ref<GAsyncResult> result =
+        co_await gio(g_output_stream_write_all_async, output, bytes.data(), bytes.size(), G_PRIORITY_DEFAULT);
     co_return g_output_stream_write_all_finish(output, result, nullptr, nullptr);
 }
 
@@ -91,9 +89,7 @@ Task<> serve(World* world, Ref<GSocketConnection> connection)
 Task<> listen(World* world, Ref<GSocketListener> listener, Tasks* tasks)
 {
     for (;;) {
-        const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-            g_socket_listener_accept_async(listener, stop, done, data);
-        });
+        const Ref<GAsyncResult> result = co_await gio(g_socket_listener_accept_async, listener);
         Ref<GSocketConnection> connection(g_socket_listener_accept_finish(listener, result, nullptr, nullptr));
         if (connection)
             tasks->spawn(serve(world, std::move(connection)));

@@ -89,9 +89,7 @@ Task<> take_orders(Control* control)
     const Ref<GInputStream> input(g_unix_input_stream_new(STDIN_FILENO, false));
     const Ref<GDataInputStream> lines(g_data_input_stream_new(input));
     for (;;) {
-        const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-            g_data_input_stream_read_line_async(lines, G_PRIORITY_DEFAULT, stop, done, data);
-        });
+        const Ref<GAsyncResult> result = co_await gio(g_data_input_stream_read_line_async, lines, G_PRIORITY_DEFAULT);
         char* line = g_data_input_stream_read_line_finish(lines, result, nullptr, nullptr);
         if (!line)
             break;

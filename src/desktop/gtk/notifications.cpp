@@ -101,10 +101,8 @@ void Notifications::on_signal(std::string_view signal, std::uint32_t id, const s
 
 Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant* arguments)
 {
-    const Ref<GAsyncResult> answer = co_await gio([&](GCancellable* stop, GAsyncReadyCallback finish, gpointer data) {
-        g_dbus_connection_call(bus, service, service_path, service, method, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE,
-                               5000, stop, finish, data);
-    });
+    const Ref<GAsyncResult> answer = co_await gio(g_dbus_connection_call, bus, service, service_path, service, method,
+                                                  arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, 5000);
     Failure failure;
     std::shared_ptr<GVariant> reply(g_dbus_connection_call_finish(bus, answer, failure.slot()),
                                     [](GVariant* it) { it ? g_variant_unref(it) : void(); });
@@ -117,10 +115,7 @@ Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant
 Task<std::uint32_t> Notifications::notify(std::string title, std::string body)
 {
     if (!bus) {
-        const Ref<GAsyncResult> answer =
-            co_await gio([](GCancellable* stop, GAsyncReadyCallback finish, gpointer data) {
-                g_bus_get(G_BUS_TYPE_SESSION, stop, finish, data);
-            });
+        const Ref<GAsyncResult> answer = co_await gio(g_bus_get, G_BUS_TYPE_SESSION);
         Ref<GDBusConnection> found(g_bus_get_finish(answer, nullptr));
         if (found && !bus) // another notification may have waited for it too
             listen_on(std::move(found));

@@ -121,10 +121,7 @@ Task<> publish(App* app, std::string record)
         const bool is_known = own.under_way || !own.is_unsure;
         if (!row || (is_known && own.under_way.value_or(arg(*row, "client_meta_data")) == record))
             continue;
-        app->tasks.spawn([](TabRef tab, std::string record, Later<bool>::Giver answered) -> Task<> {
-            co_await tell(tab, record);
-            answered(true);
-        }(tab, record, answers.emplace_back().giver()));
+        answers.push_back(app->tasks.start(tell(tab, record)));
     }
     for (Later<bool>& answer : answers)
         co_await answer;

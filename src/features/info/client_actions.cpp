@@ -40,12 +40,6 @@ void change_away(Tab& tab, bool away, const std::string& message, bool one_of_al
         session::restore_away_audio(tab, !one_of_all);
 }
 
-Task<> tell_away(TabRef tab, Later<bool>::Giver done)
-{
-    co_await session::tell_away(tab);
-    done(true);
-}
-
 // It holds here whatever the servers say, and before any of them has answered.
 Task<Reply> set_away(Ctx ctx, json payload)
 {
@@ -67,7 +61,7 @@ Task<Reply> set_away(Ctx ctx, json payload)
     std::vector<Later<bool>> answers;
     for (const TabRef& tab : tabs)
         if (tab->connected())
-            ctx.app->tasks.spawn(tell_away(tab, answers.emplace_back().giver()));
+            answers.push_back(ctx.app->tasks.start(session::tell_away(tab)));
     for (Later<bool>& answer : answers)
         co_await answer;
     co_return nullptr;

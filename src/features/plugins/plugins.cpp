@@ -62,7 +62,7 @@ Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
     co_return started;
 }
 
-Task<> start_in_turn(App* app, std::string id, std::string when, Later<bool>::Giver done)
+Task<> start_in_turn(App* app, std::string id, std::string when)
 {
     Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const Result<Installed> plugin = co_await find(app, id);
@@ -74,7 +74,6 @@ Task<> start_in_turn(App* app, std::string id, std::string when, Later<bool>::Gi
     }
     if (!started)
         log::error("[plugins] failed to start {}{}: {}", id, when, i18n::plain(started.error()));
-    done(true);
 }
 
 // The enabled ones, one after the other.
@@ -294,9 +293,7 @@ Task<Result<Installed>> find(App* app, std::string id)
 
 Task<> start_enabled(App* app, std::string id, std::string when)
 {
-    Later<bool> done;
-    app->tasks.spawn(start_in_turn(app, id, when, done.giver()));
-    std::ignore = co_await within(5s, std::move(done));
+    std::ignore = co_await within(5s, app->tasks.start(start_in_turn(app, id, when)));
 }
 
 const Commands commands = {

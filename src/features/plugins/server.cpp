@@ -18,9 +18,7 @@ Task<std::expected<std::string, int>> read_some(Stream stream, Loop::Time limit)
 {
     GInputStream* input = g_io_stream_get_input_stream(G_IO_STREAM(stream.get()));
     std::optional<Ref<GAsyncResult>> read =
-        co_await within(limit, gio([input](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-                            g_input_stream_read_bytes_async(input, 65'536, G_PRIORITY_DEFAULT, stop, done, data);
-                        }));
+        co_await within(limit, gio(g_input_stream_read_bytes_async, input, 65'536, G_PRIORITY_DEFAULT));
     if (!read)
         co_return std::unexpected(408);
     g_autoptr(GBytes) bytes = g_input_stream_read_bytes_finish(input, *read, nullptr);
@@ -146,9 +144,7 @@ Task<> write(Stream stream, std::string_view bytes)
     for (bool goes_on = true; goes_on && !bytes.empty(); bytes.remove_prefix(std::min(bytes.size(), most_at_once))) {
         const std::string_view next = bytes.substr(0, most_at_once);
         auto written = co_await within(
-            60s, gio([output, next](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-                g_output_stream_write_all_async(output, next.data(), next.size(), G_PRIORITY_DEFAULT, stop, done, data);
-            }));
+            60s, gio(g_output_stream_write_all_async, output, next.data(), next.size(), G_PRIORITY_DEFAULT));
         goes_on = written && g_output_stream_write_all_finish(output, *written, nullptr, nullptr);
     }
 }
@@ -217,10 +213,7 @@ Task<> Server::accept(App* app, std::weak_ptr<Host> host, Ref<GSocketListener> l
     for (;;) {
         while (load->connections >= most_connections)
             co_await sleep(100ms);
-        Ref<GAsyncResult> accepted =
-            co_await gio([&listener](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-                g_socket_listener_accept_async(listener, stop, done, data);
-            });
+        Ref<GAsyncResult> accepted = co_await gio(g_socket_listener_accept_async, listener);
         Stream stream(g_socket_listener_accept_finish(listener, accepted, nullptr, nullptr));
         if (!stream)
             co_await sleep(100ms); // out of file descriptors, perhaps for a while

@@ -20,12 +20,6 @@ struct Quit {
     std::function<void()> when_quitting = [] {};
 };
 
-Task<> rescue_recordings(App* app, Later<bool>::Giver give)
-{
-    co_await audio::rescue_recordings(app);
-    give(true);
-}
-
 Task<bool> all_written(App* app, Later<bool> rescued)
 {
     co_await rescued;
@@ -36,8 +30,7 @@ Task<bool> all_written(App* app, Later<bool> rescued)
 Task<> leave(App* app)
 {
     const Loop::Time latest = Loop::here().now() + longest_goodbye - 100ms;
-    Later<bool> rescued;
-    app->tasks.spawn(rescue_recordings(app, rescued.giver()));
+    Later<bool> rescued = app->tasks.start(audio::rescue_recordings(app));
     files::end_transfers(*app);
     co_await within(2500ms, app->call("main", "connection:disconnect-all"));
     co_await sleep(300ms); // for the last packets
