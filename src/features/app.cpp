@@ -28,31 +28,26 @@ App::App(Setup given)
     directory.dial = setup.dial(*this);
     directory.voice = setup.voice(*this);
 
-    auto on_core = [core = Loop::here().address(), alive = std::weak_ptr(alive)](auto work) {
-        core.post([alive, work = std::move(work)]() mutable {
-            if (auto app = alive.lock())
-                work(**app);
-        });
-    };
+    const Home::Road core = home.road();
     std::vector<desktop::Scheme> schemes;
     for (const Feature* feature : setup.features)
         for (const Scheme& scheme : feature->schemes)
             schemes.emplace_back(std::string(scheme.name), scheme.view, scheme.most_body);
     desktop.listen({
         .on_call =
-            [on_core](desktop::PageCall call) {
-                on_core([call = std::move(call)](App& app) mutable { app.tasks.spawn(app.answer(std::move(call))); });
+            [this, core](desktop::PageCall call) {
+                core.post([this, call = std::move(call)]() mutable { tasks.spawn(answer(std::move(call))); });
             },
-        .on_window = [on_core](desktop::WindowEvent event) { on_core([event](App& app) { app.on_window(event); }); },
+        .on_window = [this, core](desktop::WindowEvent event) { core.post([this, event] { on_window(event); }); },
         .on_tray =
-            [on_core](desktop::TrayEvent event) {
-                on_core([event](App& app) { app.tell_features(&Feature::on_tray, app, event); });
+            [this, core](desktop::TrayEvent event) {
+                core.post([this, event] { tell_features(&Feature::on_tray, *this, event); });
             },
         .schemes = schemes,
         .on_scheme =
-            [on_core](desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer) {
-                on_core([request = std::move(request), answer](App& app) mutable {
-                    app.tasks.spawn(app.serve(std::move(request), answer));
+            [this, core](desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer) {
+                core.post([this, request = std::move(request), answer]() mutable {
+                    tasks.spawn(serve(std::move(request), answer));
                 });
             },
     });

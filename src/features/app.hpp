@@ -65,7 +65,7 @@ private:
     };
     std::map<std::string, OpenWindow, std::less<>> windows;
     int windows_opened = 0;
-    std::shared_ptr<App*> alive = std::make_shared<App*>(this);
+    const Home home;
 };
 
 } // namespace orvane_yorn

@@ -34,7 +34,7 @@ void keep_reserve(const fs::path& folder)
     const fs::path reserve = folder / reserve_name;
     std::error_code problem, ignored;
     const fs::space_info space = fs::space(folder, problem);
-    if (problem || space.available < ample_room || fs::exists(reserve, ignored))
+    if (problem || space.available < ample_room || store::exists(reserve))
         return;
     if (!write_at(reserve, 0, std::string(reserve_size, ' ')))
         fs::remove(reserve, ignored);

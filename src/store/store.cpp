@@ -32,8 +32,7 @@ Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, st
     if (copy == CopyAside::Always)
         copies_owed.insert(path);
     if (copies_owed.contains(path) || is_damaged(path, text)) {
-        std::error_code ignored;
-        const bool is_there = fs::exists(path, ignored);
+        const bool is_there = store::exists(path);
         TRY(quarantine(path));
         if (is_there)
             tell_of_copy();
@@ -97,8 +96,7 @@ Store::Store(fs::path folder)
 // folder in its place would be hidden as soon as it is back.
 bool Store::is_gone() const
 {
-    std::error_code ignored;
-    return inode_of(root) != root_inode && !fs::exists(root / settings_document, ignored);
+    return inode_of(root) != root_inode && !store::exists(root / settings_document);
 }
 
 json Store::read(const std::string& name) const
@@ -109,7 +107,7 @@ json Store::read(const std::string& name) const
 
 Result<std::optional<std::string>> Store::read_text(const std::string& name) const
 {
-    if (auto found = unwritten->find(name); found != unwritten->end())
+    if (auto found = unwritten.find(name); found != unwritten.end())
         return found->second->text;
     auto text = read_file(root / name);
     if (text && !*text && is_gone())
@@ -127,42 +125,43 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
     Later<Result<>> outcome;
     auto draft = std::make_shared<Draft>(std::move(text));
     draft->waiting.push_back(outcome.giver());
-    if (std::shared_ptr<Draft> older = std::exchange((*unwritten)[name], draft))
+    if (const std::shared_ptr<Draft> older = std::exchange(unwritten[name], draft))
         older->is_overtaken = true;
-    auto finish = [unwritten = unwritten, listener = std::weak_ptr(listener), name, draft](Result<> result) {
-        if (auto found = unwritten->find(name); found != unwritten->end() && found->second == draft)
-            unwritten->erase(found);
-        if (!result)
-            log::warn("[store] {} was not written: {}", name, i18n::plain(result.error()));
-        if (auto alive = listener.lock(); alive && !result)
-            alive->on_not_written(name, result.error());
-        for (const auto& give : std::exchange(draft->waiting, {}))
-            give(result);
+    // What waited for this one then waits for the text that has overtaken it.
+    auto hand_on = [this, name, draft] {
+        std::ranges::move(std::exchange(draft->waiting, {}), std::back_inserter(unwritten.at(name)->waiting));
     };
-    // What waited for this one now waits for the text that has overtaken it.
-    auto hand_on = [unwritten = unwritten, name, draft] {
-        auto& waiting = unwritten->at(name)->waiting;
-        std::ranges::move(std::exchange(draft->waiting, {}), std::back_inserter(waiting));
-    };
-    file_thread.post([this, tell = telling_of_copy(name), path = root / name, draft, copy,
-                      home = Loop::here().address(), finish = std::move(finish), hand_on]() mutable {
+    file_thread.post([this, name, draft, copy, hand_on] {
+        const fs::path path = root / name;
         if (draft->is_overtaken) {
             if (copy == CopyAside::Always)
                 copies_owed.insert(path);
-            return home.post(std::move(hand_on));
+            return home.post(hand_on);
         }
-        Result<> result =
-            is_gone() ? not_written(ENOENT) : replace(path, draft->text, copy, copies_owed, [&] { home.post(tell); });
-        home.post([finish = std::move(finish), result] { finish(result); });
+        auto tell = [this, name] { home.post([this, name] { listener.on_set_aside(name); }); };
+        const Result<> result = is_gone() ? not_written(ENOENT) : replace(path, draft->text, copy, copies_owed, tell);
+        home.post([this, name, draft, result] { finish(name, draft, result); });
     });
     return outcome;
+}
+
+void Store::finish(const std::string& name, const std::shared_ptr<Draft>& draft, const Result<>& result)
+{
+    if (const auto found = unwritten.find(name); found != unwritten.end() && found->second == draft)
+        unwritten.erase(found);
+    if (!result) {
+        log::warn("[store] {} was not written: {}", name, i18n::plain(result.error()));
+        listener.on_not_written(name, result.error());
+    }
+    for (const auto& give : std::exchange(draft->waiting, {}))
+        give(result);
 }
 
 Later<Result<>> Store::update(const std::string& name, const std::function<void(json&)>& change, CopyAside copy)
 {
     auto text = read_text(name);
     if (!text) {
-        listener->on_not_written(name, text.error());
+        listener.on_not_written(name, text.error());
         return Later<Result<>>(fail(text.error()));
     }
     json document = *text ? parse_json(**text).value_or(json()) : json();
@@ -199,15 +198,7 @@ void Store::set_aside(const std::string& name)
     std::error_code problem;
     fs::rename(root / name, free_name_for_copy(root / name), problem);
     if (!problem)
-        Loop::here().post(telling_of_copy(name));
-}
-
-std::function<void()> Store::telling_of_copy(const std::string& name) const
-{
-    return [listener = std::weak_ptr(listener), name] {
-        if (auto alive = listener.lock())
-            alive->on_set_aside(name);
-    };
+        home.post([this, name] { listener.on_set_aside(name); });
 }
 
 Task<> Store::written()

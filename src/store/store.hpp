@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "runtime/home.hpp"
 #include "runtime/pool.hpp"
 #include "runtime/task.hpp"
 #include "store/files.hpp"
@@ -58,7 +59,7 @@ public:
         std::function<void(const std::string&)> on_set_aside = [](auto&) {};
         std::function<void(const std::string&, const Error&)> on_not_written = [](auto&, auto&) {};
     };
-    void listen(Listener given) { *listener = std::move(given); }
+    void listen(Listener given) { listener = std::move(given); }
 
 private:
     // A text on its way to the disk. One that a newer text has overtaken is left out: a slider writes its document with
@@ -68,17 +69,17 @@ private:
         std::atomic<bool> is_overtaken = false;
         std::vector<Later<Result<>>::Giver> waiting;
     };
-    using Unwritten = std::map<std::string, std::shared_ptr<Draft>>;
 
-    std::function<void()> telling_of_copy(const std::string& name) const;
+    void finish(const std::string& name, const std::shared_ptr<Draft>& draft, const Result<>& result);
     bool is_gone() const;
 
     const fs::path root;
     const std::uint64_t root_inode;
     const std::string first_hardware_id; // stays the same during a run in which it can't be stored
-    std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
+    std::map<std::string, std::shared_ptr<Draft>> unwritten;
     std::set<fs::path> copies_owed; // only the file thread touches it
-    std::shared_ptr<Listener> listener = std::make_shared<Listener>();
+    Listener listener;
+    const Home home;
     Pool file_thread{"yorn-files", 1};
 };
 

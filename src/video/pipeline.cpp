@@ -24,6 +24,16 @@ void on_samples(GstElement* sink, std::function<void(GstSample*)> take)
                                [](gpointer take) { delete static_cast<Take*>(take); });
 }
 
+void on_passing(GstElement* element, const char* pad, int kinds,
+                std::function<GstPadProbeReturn(GstPadProbeInfo*)> look)
+{
+    using Look = decltype(look);
+    g_autoptr(GstPad) place = gst_element_get_static_pad(element, pad);
+    auto call = [](GstPad*, GstPadProbeInfo* info, gpointer look) { return (*static_cast<Look*>(look))(info); };
+    gst_pad_add_probe(place, GstPadProbeType(kinds), call, new Look(std::move(look)),
+                      [](gpointer look) { delete static_cast<Look*>(look); });
+}
+
 void on_errors(GstElement* pipeline, std::function<void(std::string)> tell)
 {
     using Tell = decltype(tell);

@@ -272,7 +272,7 @@ struct Broadcasts::Inside {
     std::map<std::int64_t, Broadcast> broadcasts;
     std::int64_t last_broadcast = 0;
     std::uint32_t last_ssrc = 1000;
-    video::Home home;
+    Home home;
 };
 
 Broadcasts::Broadcasts(World& world)

@@ -151,6 +151,7 @@ TEST_F(Documents, AKillInTheMiddleOfAWriteLeavesTheOldDocument)
 
 TEST(PageStorage, CanBeReadWhenTheDiskHasFilledUp)
 {
+    const TestLoop loop;
     const TempFolder folder;
     const fs::path database = folder.path / "webview/localstorage/app_localhost_0.localstorage";
     const fs::path reserve = folder.path / "webview/reserve";
