@@ -3,6 +3,7 @@
 #include "i18n/i18n.hpp"
 #include "runtime/wait.hpp"
 #include "voice/device_samples.hpp"
+#include "voice/playback.hpp"
 
 namespace orvane_yorn::voice {
 namespace {
@@ -48,16 +49,14 @@ std::optional<std::string> pick_device(const std::vector<Device>& devices, const
     return found == devices.end() ? std::nullopt : std::optional(found->name);
 }
 
-Devices::Devices(SoundSystems given, Owner owner)
+Devices::Devices(SoundSystems given, const AudioPrefs& prefs, Mixer& mixer, Capture& capture, Events events)
     : systems(std::move(given))
-    , owner(std::move(owner))
+    , prefs(prefs)
+    , mixer(mixer)
+    , capture(capture)
+    , events(std::move(events))
 {
-    auto look_again = [core = core, alive = std::weak_ptr(alive)] {
-        core.post([alive] {
-            if (auto devices = alive.lock())
-                (*devices)->tasks.spawn((*devices)->look());
-        });
-    };
+    auto look_again = [this, core = home.road()] { core.post([this] { tasks.spawn(look()); }); };
     for (SoundSystem* system : {systems.server.get(), systems.cards.get()})
         if (system)
             system->on_change(look_again);
@@ -94,7 +93,7 @@ const std::optional<Error>& Devices::error() const
 
 Task<json> Devices::list()
 {
-    return on(thread, [this, input = owner.choice(Direction::Input), output = owner.choice(Direction::Output)] {
+    return on(thread, [this, input = choice_for(Direction::Input), output = choice_for(Direction::Output)] {
         return json{{"inputs", entries(Direction::Input, input)}, {"outputs", entries(Direction::Output, output)}};
     });
 }
@@ -137,11 +136,11 @@ Task<> Devices::renew_stale()
             if (!std::exchange(side->place, {}).name.empty())
                 side->error.reset(); // it was about the silence of what was open
         }
-        owner.on_change();
+        events.on_change();
 
         for (Side* side : sides)
             if (side->wanted) {
-                auto work = [this, side, choice = owner.choice(side->direction)] { return open(*side, choice); };
+                auto work = [this, side, choice = choice_for(side->direction)] { return open(*side, choice); };
                 note_outcome(*side, co_await on(thread, work));
             }
     }
@@ -156,7 +155,7 @@ void Devices::note_stand_in(Side& side, const Opened& opened)
     const std::string away = opened.stand_in.empty() ? "" : opened.chosen;
     const std::string before = std::exchange(side.away, away);
     if (away != before && (!away.empty() || before == opened.chosen))
-        owner.on_stand_in(side.direction, opened.chosen, opened.stand_in);
+        events.on_stand_in(side.direction, opened.chosen, opened.stand_in);
 }
 
 void Devices::note_outcome(Side& side, const Result<Opened>& opened)
@@ -169,7 +168,7 @@ void Devices::note_outcome(Side& side, const Result<Opened>& opened)
         log::warn("[audio] {}", i18n::plain(*error));
         failed_last = &side;
     }
-    owner.on_change();
+    events.on_change();
 }
 
 // At once, but not more than once a second. What has come or gone with the stream is in the lists a moment later.
@@ -193,7 +192,7 @@ void Devices::input_stalled(bool stands_still)
     log::warn("[audio] input {}", stands_still ? "gives no sound" : "gives sound again");
     if (stands_still)
         failed_last = &input;
-    owner.on_change();
+    events.on_change();
 }
 
 Task<> Devices::watch()
@@ -215,7 +214,7 @@ Task<> Devices::look()
         const Place place = side->place;
         if (!side->wanted)
             continue;
-        auto work = [this, side, choice = owner.choice(side->direction)] { return resolve(side->direction, choice); };
+        auto work = [this, side, choice = choice_for(side->direction)] { return resolve(side->direction, choice); };
         if (place.name.empty() || (co_await on(thread, work) != place && side->place == place))
             side->stale = true;
     }
@@ -253,22 +252,20 @@ Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
     if (Result<> prepared = stream.prepare(); !prepared)
         return fail(words.failed, {{"error", prepared.error()}});
 
-    auto on_error = [core = core, alive = std::weak_ptr(alive), &side](std::string why) {
-        core.post([alive, &side, why] {
-            if (auto devices = alive.lock())
-                (*devices)->stream_failed(side, why);
-        });
-    };
-    auto on_stall = [this, core = core, alive = std::weak_ptr(alive)](bool stands_still) {
+    auto on_error = [this, &side](std::string why) { home.post([this, &side, why] { stream_failed(side, why); }); };
+    auto on_stall = [this](bool stands_still) {
         if (stands_still)
-            owner.on_input_closed();
-        core.post([alive, stands_still] {
-            if (auto devices = alive.lock())
-                (*devices)->input_stalled(stands_still);
-        });
+            capture.input_closed();
+        home.post([this, stands_still] { input_stalled(stands_still); });
     };
-    DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, &owner.news,
-                                      on_error, on_stall};
+    DeviceStream::Callbacks callbacks{.is_quiet = [this] { return mixer.is_quiet(); },
+                                      .news = &mixer.news,
+                                      .on_error = on_error,
+                                      .on_stall = on_stall};
+    if (side.direction == Direction::Input)
+        callbacks.on_data = std::bind_front(&Capture::take, &capture, format);
+    else
+        callbacks.on_data = std::bind_front(&Playback::fill, std::make_shared<Playback>(mixer, format));
     if (Result<> started = stream.start(std::move(callbacks)); !started)
         return fail(words.not_started, {{"error", started.error()}});
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
@@ -289,7 +286,7 @@ void Devices::close(Side& side)
         return;
     side.stream = nullptr;
     if (side.direction == Direction::Input)
-        owner.on_input_closed();
+        capture.input_closed();
 }
 
 } // namespace orvane_yorn::voice

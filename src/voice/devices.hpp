@@ -1,8 +1,9 @@
 #pragma once
+#include "runtime/home.hpp"
 #include "runtime/pool.hpp"
 #include "runtime/task.hpp"
-#include "voice/prefs.hpp"
-#include "voice/sound_system.hpp"
+#include "voice/capture.hpp"
+#include "voice/mixer.hpp"
 
 namespace orvane_yorn::voice {
 
@@ -13,22 +14,14 @@ std::optional<std::string> pick_device(const std::vector<Device>& devices, const
 // thread of its own.
 class Devices {
 public:
-    using DataCallback = decltype(DeviceStream::Callbacks::on_data);
-
-    struct Owner {
-        // On the devices' thread.
-        std::function<DataCallback(Direction, StreamFormat)> make_callback;
-        std::function<void()> on_input_closed; // or silent for long; then on the microphone's thread
-        std::function<bool()> is_quiet; // on the speakers' thread
-        const Bell& news;
-        // On the core.
-        std::function<DeviceChoice(Direction)> choice;
+    struct Events {
         std::function<void()> on_change; // of an `error` or `is_input_open`
         // Another one stands in for a chosen device that is away; "" when it is back.
         std::function<void(Direction, const std::string& chosen, const std::string& stand_in)> on_stand_in;
     };
 
-    Devices(SoundSystems systems, Owner owner);
+    // `prefs` has what the user has chosen.
+    Devices(SoundSystems systems, const AudioPrefs& prefs, Mixer& mixer, Capture& capture, Events events);
     ~Devices();
 
     // Opens both streams, or closes and opens them again.
@@ -72,6 +65,10 @@ private:
     };
 
     // On the core.
+    const DeviceChoice& choice_for(Direction direction) const
+    {
+        return direction == Direction::Input ? prefs.input : prefs.output;
+    }
     void settle();
     Task<> renew_stale();
     Task<> watch();
@@ -89,12 +86,14 @@ private:
     void close(Side& side);
 
     const SoundSystems systems;
-    const Owner owner;
+    const AudioPrefs& prefs;
+    Mixer& mixer;
+    Capture& capture;
+    const Events events;
     Side output{Direction::Output, true}, input{Direction::Input};
     const Side* failed_last = &output;
     bool renewing = false, changed_meanwhile = false;
-    const Loop::Address core = Loop::here().address();
-    const std::shared_ptr<Devices*> alive = std::make_shared<Devices*>(this);
+    const Home home;
     Tasks tasks;
     Pool thread{"yorn-audio-devices", 1};
 };

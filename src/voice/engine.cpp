@@ -2,7 +2,6 @@
 
 #include "base/number.hpp"
 #include "base/payload.hpp"
-#include "voice/playback.hpp"
 
 namespace orvane_yorn::voice {
 namespace {
@@ -27,68 +26,41 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
     , controls{read_prefs(store.read_text(prefs_document).value_or(std::nullopt).value_or(""))}
     , room(store.read(spatial_document))
     , transmitter(mixer.echo_reference,
-                  {.on_talk = [this](TalkEvent event) { on_core([event](Engine& it) { it.on_own_talk(event); }); },
+                  {.on_talk = [this](TalkEvent event) { core.post([this, event] { on_own_talk(event); }); },
                    .on_level =
                        [this](float level) {
-                           on_core([level](Engine& it) {
-                               if (it.controls.level_test)
-                                   it.outbox.emit("voice:on-mic-level", {{"level", level}});
+                           core.post([this, level] {
+                               if (controls.level_test)
+                                   this->outbox.emit("voice:on-mic-level", {{"level", level}});
                            });
                        },
                    .on_pause =
                        [this](bool is_silent) {
-                           on_core([is_silent](Engine& it) {
-                               if (it.view.whisper.awaits_pause)
-                                   it.tell_pause(is_silent);
+                           core.post([this, is_silent] {
+                               if (view.whisper.awaits_pause)
+                                   tell_pause(is_silent);
                            });
                        }})
 {
     store.keep_unless_understood(prefs_document, to_json(prefs()));
     store.keep_unless_understood(spatial_document, room.document());
     capture.emplace(transmitter);
-    devices.emplace(std::move(systems), device_owner());
+    auto on_stand_in = [this](Direction direction, const std::string& chosen, const std::string& used) {
+        const json event = {{"isInput", direction == Direction::Input}, {"chosen", chosen}, {"used", used}};
+        this->outbox.emit("voice:on-device-replaced", event);
+    };
+    devices.emplace(std::move(systems), prefs(), mixer, *capture,
+                    Devices::Events{[this] { on_devices_changed(); }, on_stand_in});
     update_threads();
     devices->reopen();
 }
 
 void Engine::shut_down()
 {
-    running = nullptr;
+    home.reset();
     next_watch = nullptr;
     devices.reset();
     capture.reset();
-}
-
-// From any thread.
-void Engine::on_core(std::function<void(Engine&)> work)
-{
-    core.post([engine = while_running, work = std::move(work)] {
-        if (auto it = engine.lock())
-            work(**it);
-    });
-}
-
-Devices::Owner Engine::device_owner()
-{
-    auto make_callback = [this](Direction direction, StreamFormat format) -> Devices::DataCallback {
-        if (direction == Direction::Input)
-            return std::bind_front(&Capture::take, &*capture, format);
-        return std::bind_front(&Playback::fill, std::make_shared<Playback>(mixer, format));
-    };
-    return {
-        .make_callback = make_callback,
-        .on_input_closed = [this] { capture->input_closed(); },
-        .is_quiet = [this] { return mixer.is_quiet(); },
-        .news = mixer.news,
-        .choice =
-            [this](Direction direction) { return direction == Direction::Input ? prefs().input : prefs().output; },
-        .on_change = [this] { on_devices_changed(); },
-        .on_stand_in =
-            [this](Direction direction, const std::string& chosen, const std::string& used) {
-                const json event = {{"isInput", direction == Direction::Input}, {"chosen", chosen}, {"used", used}};
-                outbox.emit("voice:on-device-replaced", event);
-            },
-    };
 }
 
 // After every change, and before anybody is told of it.
@@ -254,7 +226,7 @@ void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
 void Engine::push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame)
 {
     if (StreamKey key{frame.client_id, connection_id}; mixer.push(key, frame))
-        on_core([key = std::move(key)](Engine& it) { it.on_stream_news(key); });
+        core.post([this, key = std::move(key)] { on_stream_news(key); });
 }
 
 // The stream is asked again, since it may have been stopped or dropped while the news was under way.

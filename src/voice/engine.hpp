@@ -1,8 +1,8 @@
 #pragma once
 #include "i18n/i18n.hpp"
+#include "runtime/home.hpp"
 #include "runtime/outbox.hpp"
 #include "store/store.hpp"
-#include "voice/capture.hpp"
 #include "voice/devices.hpp"
 #include "voice/hotkeys.hpp"
 #include "voice/spatial_ui.hpp"
@@ -92,8 +92,6 @@ private:
     // Who hears the user, whether push-to-talk lets them, and whether a whisper is held.
     using Terms = std::tuple<std::optional<Audience>, bool, bool>;
 
-    void on_core(std::function<void(Engine&)> work);
-    Devices::Owner device_owner();
     void update_threads();
     void on_devices_changed();
     std::string said(const std::optional<Error>& error) const { return error ? texts.t(*error) : ""; }
@@ -106,9 +104,8 @@ private:
     store::Store& store;
     Outbox& outbox;
     const i18n::Texts& texts;
-    const Loop::Address core = Loop::here().address();
-    std::shared_ptr<Engine*> running = std::make_shared<Engine*>(this);
-    const std::weak_ptr<Engine*> while_running = running;
+    std::optional<Home> home{std::in_place}; // until it is shut down
+    const Home::Road core = home->road(); // from any thread
 
     TransmitControls controls;
     Terms terms;
