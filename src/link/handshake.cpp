@@ -67,7 +67,7 @@ Result<AgreedKeys> agree_the_newer_way(const Row& answer, const Chance& chance, 
 // The page shows a client's first word as its version.
 ClientVersion own_version()
 {
-    return {platform::app_version().text + " Orvane Yorn", "Linux"};
+    return {platform::app_version().text() + " Orvane Yorn", "Linux"};
 }
 
 // The page calls a channel "ch-N", the server "/N".

@@ -30,11 +30,12 @@ std::string shell_version()
 json about_info(const json& settings, const std::string& web_view_version)
 {
     const json& record = build_record();
-    const AppVersion version = app_version();
+    const Version version = app_version();
+    const std::uint64_t timestamp = version.timestamp.value_or(0);
     return {
         {"arch", "x86_64"},
         {"buildIndex", integer(member(record, "clientVersion"), "buildIndex").value_or(0)},
-        {"buildTimestamp", version.timestamp},
+        {"buildTimestamp", timestamp},
         {"buildType", "release"},
         {"channel", opt_text(settings, "updateChannel").value_or(opt_text(record, "clientChannel").value_or("beta"))},
         {"electronVersion", ""},
@@ -43,10 +44,10 @@ json about_info(const json& settings, const std::string& web_view_version)
         {"os", "linux x86_64"},
         {"packages", packages()},
         {"productName", opt_text(record, "productName").value_or("Orvane Yorn")},
-        {"protocolVersion", version.text},
+        {"protocolVersion", version.text()},
         {"shellVersion", shell_version()},
-        {"timestamp", version.timestamp},
-        {"version", version.text},
+        {"timestamp", timestamp},
+        {"version", version.text()},
         {"webviewVersion", web_view_version},
     };
 }

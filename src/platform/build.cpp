@@ -25,18 +25,28 @@ const json& build_record()
     return record;
 }
 
-AppVersion app_version()
+std::string Version::text() const
 {
-    auto part = [](const char* name, std::uint64_t otherwise) {
-        const json& value = member(member(build_record(), "clientVersion"), name);
-        return value.is_number_unsigned() ? value.get<std::uint64_t>() : otherwise;
+    return fmt::to_string(fmt::join(numbers, "."));
+}
+
+Version version_of(const json& record)
+{
+    auto part = [&](const char* name) {
+        const json& value = member(record, name);
+        return value.is_number_unsigned() ? std::optional(value.get<std::uint64_t>()) : std::nullopt;
     };
-    return {fmt::format("{}.{}.{}", part("major", 4), part("minor", 0), part("patch", 0)), part("timestamp", 0)};
+    return {{part("major").value_or(0), part("minor").value_or(0), part("patch").value_or(0)}, part("timestamp")};
+}
+
+Version app_version()
+{
+    return version_of(member(build_record(), "clientVersion"));
 }
 
 std::pair<std::string, std::string> user_agent()
 {
-    return {"User-Agent", "Orvane-Yorn/" + app_version().text};
+    return {"User-Agent", "Orvane-Yorn/" + app_version().text()};
 }
 
 std::string service_address(const Services& replaced, const std::string& name)

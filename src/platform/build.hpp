@@ -2,6 +2,7 @@
 #include "base/json.hpp"
 #include "base/result.hpp"
 
+#include <array>
 #include <map>
 
 // What this build knows of itself: resources/build.json.
@@ -9,11 +10,16 @@ namespace orvane_yorn::platform {
 
 const json& build_record();
 
-struct AppVersion {
-    std::string text; // "4.3.3"
-    std::uint64_t timestamp; // of the build, in milliseconds since 1970
+struct Version {
+    std::array<std::uint64_t, 3> numbers{};
+    std::optional<std::uint64_t> timestamp; // of the build, in milliseconds since 1970
+
+    std::string text() const; // "4.3.3"
+    auto operator<=>(const Version&) const = default;
 };
-AppVersion app_version();
+// {"major", "minor", "patch", "timestamp"}
+Version version_of(const json& record);
+Version app_version();
 // The header that names the program to its web services.
 std::pair<std::string, std::string> user_agent();
 

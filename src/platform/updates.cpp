@@ -38,15 +38,6 @@ struct Target {
     fs::path program;
 };
 
-Version version_of(const json& record)
-{
-    auto part = [&](const char* name) {
-        const json& value = member(record, name);
-        return value.is_number_unsigned() ? std::optional(value.get<std::uint64_t>()) : std::nullopt;
-    };
-    return {{part("major").value_or(0), part("minor").value_or(0), part("patch").value_or(0)}, part("timestamp")};
-}
-
 std::optional<Version> offer_in(const json& entries)
 {
     if (entries.is_array())
@@ -122,7 +113,7 @@ bool begins_with(const fs::path& file, std::string_view bytes)
 Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url,
                                         bool https_only)
 {
-    if (std::error_code ignored; job.waiting->url == url && fs::exists(file, ignored))
+    if (job.waiting->url == url && store::exists(file))
         co_return job.waiting->sha256_hex;
     Download fetched = CO_TRY(co_await download(job.pool, file,
                                                 {.url = url,
@@ -188,16 +179,6 @@ Task<Result<>> install_package(Installation job, const Kind* kind, std::string p
 }
 
 } // namespace
-
-std::string Version::text() const
-{
-    return fmt::to_string(fmt::join(numbers, "."));
-}
-
-Version running_version()
-{
-    return version_of(member(build_record(), "clientVersion"));
-}
 
 std::string update_channel(const json& settings)
 {

@@ -7,15 +7,6 @@
 // The maker's update service, and putting a new build in the place of this one.
 namespace orvane_yorn::platform {
 
-struct Version {
-    std::array<std::uint64_t, 3> numbers{};
-    std::optional<std::uint64_t> timestamp;
-
-    std::string text() const;
-    auto operator<=>(const Version&) const = default;
-};
-
-Version running_version();
 std::string update_channel(const json& settings);
 
 // The channel's build for this platform; nothing when the service has none.

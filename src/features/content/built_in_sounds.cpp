@@ -17,7 +17,7 @@ fs::path all_caches(const fs::path& data)
 
 fs::path cache(const fs::path& data)
 {
-    return all_caches(data) / platform::app_version().text;
+    return all_caches(data) / platform::app_version().text();
 }
 
 // Not forced to the disk, which would delay a sound by up to a sixth of a second.

@@ -45,7 +45,7 @@ Outcome describe_host(const Caller& caller)
     const auto& [id, name, version, description, declared, entry, ui] = caller.host->manifest;
     const std::string slashed = replace_all(entry, "\\", "/");
     const std::size_t start = std::min(slashed.find_first_not_of('/'), slashed.size());
-    return json{{"appVersion", platform::app_version().text},
+    return json{{"appVersion", platform::app_version().text()},
                 {"arch", "x64"},
                 {"entryUrl", "./plugin/" + slashed.substr(start)},
                 {"id", id},

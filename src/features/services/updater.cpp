@@ -45,7 +45,7 @@ json findings(const App& app, const Result<std::optional<Version>>& offer)
     found["latestVersion"] = latest.text();
     if (latest.timestamp)
         found["latestTimestamp"] = *latest.timestamp;
-    if (latest.numbers > platform::running_version().numbers)
+    if (latest.numbers > platform::app_version().numbers)
         found["phase"] = "available";
     return found;
 }
@@ -68,7 +68,7 @@ Task<Reply> update(App* app)
     report_progress(*app, "Download", 0.05);
     const std::string channel = channel_of(*app);
     const auto offer = CO_TRY(co_await platform::fetch_offer(app->setup.services, channel));
-    if (!offer || offer->numbers < platform::running_version().numbers)
+    if (!offer || offer->numbers < platform::app_version().numbers)
         co_return fail("error.noUpdate");
 
     // One event for each hundredth: a package comes in thousands of pieces.
@@ -116,11 +116,11 @@ Task<Reply> set_channel(Ctx ctx, json payload)
 
 Task<Reply> refresh_status(Ctx ctx)
 {
-    const platform::AppVersion running = platform::app_version();
+    const Version running = platform::app_version();
     const std::string channel = channel_of(*ctx.app);
     json status = {{"phase", "checking"},
-                   {"currentVersion", running.text},
-                   {"currentTimestamp", running.timestamp},
+                   {"currentVersion", running.text()},
+                   {"currentTimestamp", running.timestamp.value_or(0)},
                    {"channel", channel},
                    {"releaseChannelEnabled", true}};
     ctx.emit("updater:on-status", status);

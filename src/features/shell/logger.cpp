@@ -36,7 +36,7 @@ std::string own_name_ending()
 
 std::vector<std::string> header_lines(const fs::path& data_folder)
 {
-    std::vector<std::string> lines = {"Orvane Yorn client log — version " + platform::app_version().text,
+    std::vector<std::string> lines = {"Orvane Yorn client log — version " + platform::app_version().text(),
                                       fmt::format("gtk {} / linux x86_64 (unknown)", platform::shell_version())};
     const auto settings = parse_json(store::bytes_of(data_folder / store::settings_document));
     if (auto hwid = opt_text(settings.value_or(json()), "hwid")) {

@@ -117,7 +117,7 @@ Task<> check_update(App* app)
     if (!offer)
         co_return log::warn("[status-news] update check failed: {}", i18n::plain(offer.error()));
     // Unlike the updater's window, this also tells of a later build of the same version.
-    news.newer_build = *offer && **offer > platform::running_version() ? *offer : std::nullopt;
+    news.newer_build = *offer && **offer > platform::app_version() ? *offer : std::nullopt;
 }
 
 json shown_news(App& app)

@@ -61,7 +61,7 @@ FormFields problem_fields(const std::string& email, const std::string& descripti
     std::ranges::transform(logs, std::back_inserter(names), &Attachment::name);
     const std::string problem =
         fmt::format("Orvane Yorn problem report (sent by the user from the client menu).\nClient version: {}\n\n{}",
-                    platform::app_version().text, description);
+                    platform::app_version().text(), description);
     return {
         {"guest_name", "Orvane Yorn User"},
         {"guest_email", email},
@@ -84,7 +84,7 @@ FormFields feature_fields(const std::string& title, const std::string& descripti
                           const std::string& email)
 {
     const std::string signed_text =
-        fmt::format("{}\n\n(sent from Orvane Yorn {})", description, platform::app_version().text);
+        fmt::format("{}\n\n(sent from Orvane Yorn {})", description, platform::app_version().text());
     return {
         {"action", "submit"},   {"guest_name", cut_chars(name, 80)},
         {"guest_email", email}, {"category", "dvk2_client"},

@@ -82,7 +82,7 @@ Task<Reply> read_log(Ctx ctx, json payload)
 const Commands commands = {
     {"app:quit", [](const Ctx& ctx) { request_quit(*ctx.app); }},
     {"app:confirm-quit", confirm_quit},
-    {"app:get-version", [] { return platform::app_version().text; }},
+    {"app:get-version", [] { return platform::app_version().text(); }},
     {"app:get-changelog",
      [](const Ctx&, const json& payload) { return platform::changelog_text(text(payload, bare)); }},
     {"app:get-about-info",
