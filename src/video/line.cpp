@@ -168,18 +168,12 @@ void Line::capture_sound(bool wanted)
     program_sound.reset();
     if (!wanted)
         return;
-    auto say = [this, road = home.road()](bool is_there) {
-        return [this, road, is_there] { road.post([this, is_there] { tell({{"programSound", is_there}}); }); };
-    };
     program_sound = std::make_unique<ProgramSound>(ProgramSound::Events{
-        .on_ready = say(true),
-        .on_lost = say(false),
+        .on_state = [this](bool is_there) { tell({{"programSound", is_there}}); },
         .on_piece =
-            [this, road = home.road()](ProgramSound::Piece piece) {
-                road.post([this, piece = std::move(piece)] {
-                    if (sound_payload_type)
-                        transport->send_sound(sound_ssrc, sound_payload_type, piece);
-                });
+            [this](const ProgramSound::Piece& piece) {
+                if (sound_payload_type)
+                    transport->send_sound(sound_ssrc, sound_payload_type, piece);
             },
     });
 }

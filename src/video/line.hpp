@@ -51,7 +51,6 @@ private:
     std::unique_ptr<Screen> screen;
     std::unique_ptr<ProgramSound> program_sound;
     std::deque<Loop::Timer> held_pictures;
-    Home home; // the last one, so that it goes first
 };
 
 } // namespace orvane_yorn::video

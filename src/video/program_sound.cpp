@@ -1,7 +1,6 @@
 #include "video/program_sound.hpp"
 
 #include "base/number.hpp"
-#include "base/pulse.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>
@@ -118,34 +117,21 @@ struct ProgramSound::Program {
 
 ProgramSound::ProgramSound(Events events)
     : events(std::move(events))
-    , loop(pa_threaded_mainloop_new())
 {
-    context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
-    auto on_state = [](pa_context*, void* self) { static_cast<ProgramSound*>(self)->follow_state(); };
-    pa_context_set_state_callback(context, on_state, this);
-    pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr); // a failure shows in its state
-    pa_threaded_mainloop_start(loop);
+    server.connect([](pa_context*, void* self) { static_cast<ProgramSound*>(self)->follow_state(); }, this);
+    pa_threaded_mainloop_start(server.loop);
 }
 
 ProgramSound::~ProgramSound()
 {
-    pa_threaded_mainloop_stop(loop);
-    if (timer)
-        pa_threaded_mainloop_get_api(loop)->time_free(timer);
-    programs.clear();
-    pa_context_set_state_callback(context, nullptr, nullptr);
-    pa_context_set_subscribe_callback(context, nullptr, nullptr);
-    pa_context_disconnect(context); // what it still owes is called off
-    pa_context_unref(context);
-    pa_threaded_mainloop_free(loop);
+    pa_threaded_mainloop_stop(server.loop); // from here on nobody is called
 }
 
 void ProgramSound::follow_state()
 {
-    const pa_context_state_t state = pa_context_get_state(context);
-    if (!PA_CONTEXT_IS_GOOD(state))
-        return events.on_lost();
-    if (state != PA_CONTEXT_READY)
+    if (!server.is_good())
+        return home.post([this] { events.on_state(false); });
+    if (pa_context_get_state(server.context) != PA_CONTEXT_READY)
         return;
     auto on_event = [](pa_context*, pa_subscription_event_type_t event, std::uint32_t index, void* self) {
         auto& it = *static_cast<ProgramSound*>(self);
@@ -154,15 +140,15 @@ void ProgramSound::follow_state()
         else
             it.look();
     };
-    pa_context_set_subscribe_callback(context, on_event, this);
-    forget(pa_context_subscribe(context, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+    pa_context_set_subscribe_callback(server.context, on_event, this);
+    forget(pa_context_subscribe(server.context, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
     look();
     due = pa_rtclock_now() + piece_time;
-    auto on_time = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
-        static_cast<ProgramSound*>(self)->mix();
+    auto on_time = [](pa_mainloop_api*, pa_time_event* timer, const timeval*, void* self) {
+        static_cast<ProgramSound*>(self)->mix(timer);
     };
-    timer = pa_context_rttime_new(context, due, on_time, this);
-    events.on_ready();
+    pa_context_rttime_new(server.context, due, on_time, this);
+    home.post([this] { events.on_state(true); });
 }
 
 void ProgramSound::look()
@@ -171,7 +157,7 @@ void ProgramSound::look()
         if (!end && info)
             static_cast<ProgramSound*>(self)->take_in(*info);
     };
-    forget(pa_context_get_sink_input_info_list(context, take, this));
+    forget(pa_context_get_sink_input_info_list(server.context, take, this));
 }
 
 void ProgramSound::take_in(const pa_sink_input_info& info)
@@ -185,7 +171,7 @@ void ProgramSound::take_in(const pa_sink_input_info& info)
         if (end <= 0)
             static_cast<Program*>(program)->owner.meet(*static_cast<Program*>(program), client);
     };
-    program->ask(pa_context_get_client_info(context, info.client, take, program.get()));
+    program->ask(pa_context_get_client_info(server.context, info.client, take, program.get()));
 }
 
 // Every program has introduced itself, whatever protocol it speaks. The sound says whose it is only in PulseAudio's.
@@ -204,12 +190,12 @@ void ProgramSound::meet(Program& program, const pa_client_info* client)
             static_cast<Program*>(program)->owner.record(*static_cast<Program*>(program),
                                                          speakers->monitor_source_name);
     };
-    program.ask(pa_context_get_sink_info_by_index(context, program.speakers, take, &program));
+    program.ask(pa_context_get_sink_info_by_index(server.context, program.speakers, take, &program));
 }
 
 void ProgramSound::record(Program& program, const char* monitor)
 {
-    program.stream = pa_stream_new(context, "Shared with the screen", &format, nullptr);
+    program.stream = pa_stream_new(server.context, "Shared with the screen", &format, nullptr);
     pa_stream_set_monitor_stream(program.stream, program.index);
     auto read = [](pa_stream*, std::size_t, void* program) { static_cast<Program*>(program)->read(); };
     pa_stream_set_read_callback(program.stream, read, &program);
@@ -219,9 +205,9 @@ void ProgramSound::record(Program& program, const char* monitor)
     pa_stream_connect_record(program.stream, monitor, &buffer, pa_stream_flags_t(flags));
 }
 
-void ProgramSound::mix()
+void ProgramSound::mix(pa_time_event* timer)
 {
-    if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context)))
+    if (!server.is_good())
         return;
     const std::uint64_t now = pa_rtclock_now();
     if (now > due + 10 * piece_time) // the machine has slept
@@ -232,7 +218,7 @@ void ProgramSound::mix()
         next_look = UINT64_MAX;
         look();
     }
-    pa_context_rttime_restart(context, timer, due);
+    pa_context_rttime_restart(server.context, timer, due);
 }
 
 void ProgramSound::mix_piece()
@@ -249,7 +235,7 @@ void ProgramSound::mix_piece()
     std::ranges::transform(sum, piece.begin(), [](float sample) {
         return std::int16_t(std::lrint(32767 * std::clamp(sample, -1.f, 1.f)));
     });
-    events.on_piece(std::move(piece));
+    home.post([this, piece = std::move(piece)] { events.on_piece(piece); });
 }
 
 } // namespace orvane_yorn::video

@@ -1,4 +1,7 @@
 #pragma once
+#include "base/pulse.hpp"
+#include "runtime/home.hpp"
+
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -8,25 +11,17 @@
 #include <memory>
 #include <vector>
 
-struct pa_client_info;
-struct pa_context;
-struct pa_sink_input_info;
-struct pa_threaded_mainloop;
-struct pa_time_event;
-
 namespace orvane_yorn::video {
 
 // What all other programs play, as one sound. Each is recorded for itself: in the speakers' whole sound there are the
-// voices of those who are to hear it, and they would hear themselves.
+// voices of those who are to hear it, and they would hear themselves. Lives on one thread, and calls its events there.
 class ProgramSound {
 public:
     // Interleaved stereo at 48 kHz, in pieces of 20 ms. It goes on while nobody plays anything.
     using Piece = std::vector<std::int16_t>;
-    // Called on a thread of its own.
     struct Events {
-        std::function<void()> on_ready;
-        std::function<void()> on_lost; // there is no sound server, or no longer; nothing comes after it
-        std::function<void(Piece)> on_piece;
+        std::function<void(bool is_there)> on_state; // without a sound server there is none, and nothing comes after it
+        std::function<void(const Piece&)> on_piece;
     };
 
     explicit ProgramSound(Events events);
@@ -44,13 +39,12 @@ private:
     void take_in(const pa_sink_input_info& info);
     void meet(Program& program, const pa_client_info* client);
     void record(Program& program, const char* monitor);
-    void mix();
+    void mix(pa_time_event* timer);
     void mix_piece();
 
     const Events events;
-    pa_threaded_mainloop* const loop;
-    pa_context* context = nullptr;
-    pa_time_event* timer = nullptr;
+    const Home home;
+    PulseConnection server;
     std::uint64_t due = 0; // when the next piece is, by the server's clock in microseconds
     std::uint64_t next_look = UINT64_MAX; // for those of whom nothing was known yet
     std::atomic<double> smooth_lag_ms = 85; // which is usual

@@ -34,18 +34,12 @@ public:
 
     ~ServerStream() override
     {
-        pa_threaded_mainloop_stop(loop); // from here on nobody is called
-        if (stream) {
-            pa_stream_set_state_callback(stream, nullptr, nullptr);
-            pa_stream_disconnect(stream);
-            pa_stream_unref(stream);
-        }
-        if (context) {
-            pa_context_set_state_callback(context, nullptr, nullptr);
-            pa_context_disconnect(context);
-            pa_context_unref(context);
-        }
-        pa_threaded_mainloop_free(loop);
+        pa_threaded_mainloop_stop(server.loop); // from here on nobody is called
+        if (!stream)
+            return;
+        pa_stream_set_state_callback(stream, nullptr, nullptr);
+        pa_stream_disconnect(stream);
+        pa_stream_unref(stream);
     }
 
     StreamFormat format() const override { return {SampleFormat::F32, sample_spec.channels, sample_spec.rate}; }
@@ -55,16 +49,16 @@ public:
     Result<> start(Callbacks given) override
     {
         callbacks = std::move(given);
-        pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop);
+        pa_mainloop_api* api = pa_threaded_mainloop_get_api(server.loop);
         auto begin = [](pa_mainloop_api*, void* self) { static_cast<ServerStream*>(self)->connect(); };
         pa_mainloop_api_once(api, begin, this);
-        pa_threaded_mainloop_start(loop);
+        pa_threaded_mainloop_start(server.loop);
 
-        pa_threaded_mainloop_lock(loop);
+        pa_threaded_mainloop_lock(server.loop);
         while (state == State::Starting)
-            pa_threaded_mainloop_wait(loop);
+            pa_threaded_mainloop_wait(server.loop);
         const bool flows = state == State::Flowing;
-        pa_threaded_mainloop_unlock(loop);
+        pa_threaded_mainloop_unlock(server.loop);
         return flows ? Result<>() : fail(verbatim(failure));
     }
 
@@ -76,30 +70,26 @@ private:
     {
         name_this_thread(plays ? "yorn-audio-out" : "yorn-audio-in");
         ask_for_priority();
-        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
-        auto on_state = [](pa_context*, void* self) { static_cast<ServerStream*>(self)->follow_context(); };
-        pa_context_set_state_callback(context, on_state, this);
-        pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr); // a failure shows in its state
+        server.connect([](pa_context*, void* self) { static_cast<ServerStream*>(self)->follow_context(); }, this);
         auto on_time = [](pa_mainloop_api*, pa_time_event* timer, const timeval*, void* self) {
             static_cast<ServerStream*>(self)->look();
-            pa_context_rttime_restart(static_cast<ServerStream*>(self)->context, timer,
+            pa_context_rttime_restart(static_cast<ServerStream*>(self)->server.context, timer,
                                       pa_rtclock_now() + microseconds_between_looks);
         };
-        pa_context_rttime_new(context, pa_rtclock_now() + microseconds_between_looks, on_time, this);
+        pa_context_rttime_new(server.context, pa_rtclock_now() + microseconds_between_looks, on_time, this);
     }
 
     void follow_context()
     {
-        const pa_context_state_t now = pa_context_get_state(context);
-        if (!PA_CONTEXT_IS_GOOD(now))
-            lose(pa_context_errno(context));
-        else if (now == PA_CONTEXT_READY)
+        if (!server.is_good())
+            lose(pa_context_errno(server.context));
+        else if (pa_context_get_state(server.context) == PA_CONTEXT_READY)
             open();
     }
 
     void open()
     {
-        stream = pa_stream_new(context, "Voice chat", &sample_spec, nullptr);
+        stream = pa_stream_new(server.context, "Voice chat", &sample_spec, nullptr);
         auto on_state = [](pa_stream* stream, void* self) {
             if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream)))
                 static_cast<ServerStream*>(self)->lose(pa_context_errno(pa_stream_get_context(stream)));
@@ -192,7 +182,7 @@ private:
             if (static_cast<ServerStream*>(self)->wake())
                 api->io_free(ring);
         };
-        pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop);
+        pa_mainloop_api* api = pa_threaded_mainloop_get_api(server.loop);
         api->io_new(api, callbacks.news->descriptor(), PA_IO_EVENT_INPUT, on_ring, this);
     }
 
@@ -254,7 +244,7 @@ private:
     void decide(State now)
     {
         state = now;
-        pa_threaded_mainloop_signal(loop, 0);
+        pa_threaded_mainloop_signal(server.loop, 0);
     }
 
     // What pa_stream_get_latency() makes of these figures can be wrong by seconds with PipeWire. They belong together
@@ -273,8 +263,7 @@ private:
     const std::string device;
     const ServerTiming timing;
     Callbacks callbacks;
-    pa_threaded_mainloop* const loop = pa_threaded_mainloop_new();
-    pa_context* context = nullptr;
+    PulseConnection server;
     pa_stream* stream = nullptr;
     State state = State::Starting;
     std::string failure;

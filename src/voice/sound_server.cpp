@@ -60,16 +60,7 @@ struct Answers {
 
 class SoundServer final : public SoundSystem {
 public:
-    SoundServer() { pa_threaded_mainloop_start(loop); }
-
-    ~SoundServer() override
-    {
-        pa_threaded_mainloop_lock(loop);
-        disconnect();
-        pa_threaded_mainloop_unlock(loop);
-        pa_threaded_mainloop_stop(loop);
-        pa_threaded_mainloop_free(loop);
-    }
+    SoundServer() { pa_threaded_mainloop_start(server.loop); }
 
     // One that is away for a moment has its cards back then, unless somebody took them.
     bool is_there() override { return has_been_there = view() || has_been_there; }
@@ -100,11 +91,10 @@ private:
     // Nothing while no server answers. Waits a moment for its first answer.
     std::optional<View> view()
     {
-        pa_threaded_mainloop_lock(loop);
-        if ((!context || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context)))
-            && Clock::now() > last_try + shortest_pause)
+        pa_threaded_mainloop_lock(server.loop);
+        if (!server.is_good() && Clock::now() > last_try + shortest_pause)
             connect();
-        pa_threaded_mainloop_unlock(loop);
+        pa_threaded_mainloop_unlock(server.loop);
 
         std::unique_lock held(lock);
         news.wait_for(held, longest_wait, [this] { return !is_undecided; });
@@ -115,44 +105,28 @@ private:
     // With the loop's lock.
     void connect()
     {
-        disconnect();
         last_try = Clock::now();
+        answers = {};
         {
             const std::lock_guard held(lock);
             is_undecided = true;
         }
-        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
-        auto on_state = [](pa_context*, void* self) { static_cast<SoundServer*>(self)->follow_state(); };
-        pa_context_set_state_callback(context, on_state, this);
-        if (pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
-            know({});
-    }
-
-    void disconnect()
-    {
-        if (!context)
-            return;
-        pa_context_set_state_callback(context, nullptr, nullptr);
-        pa_context_set_subscribe_callback(context, nullptr, nullptr);
-        pa_context_disconnect(context); // what it still owes is called off
-        pa_context_unref(std::exchange(context, nullptr));
-        answers = {};
+        server.connect([](pa_context*, void* self) { static_cast<SoundServer*>(self)->follow_state(); }, this);
     }
 
     // From here on the server's thread.
     void follow_state()
     {
-        const pa_context_state_t state = pa_context_get_state(context);
-        if (!PA_CONTEXT_IS_GOOD(state))
+        if (!server.is_good())
             return know({});
-        if (state != PA_CONTEXT_READY)
+        if (pa_context_get_state(server.context) != PA_CONTEXT_READY)
             return;
         auto on_event = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
             static_cast<SoundServer*>(self)->ask();
         };
-        pa_context_set_subscribe_callback(context, on_event, this);
+        pa_context_set_subscribe_callback(server.context, on_event, this);
         const auto subjects = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER;
-        forget(pa_context_subscribe(context, pa_subscription_mask_t(subjects), nullptr, nullptr));
+        forget(pa_context_subscribe(server.context, pa_subscription_mask_t(subjects), nullptr, nullptr));
         ask();
     }
 
@@ -185,9 +159,9 @@ private:
             const bool is_monitor = info->monitor_of_sink != PA_INVALID_INDEX;
             (is_monitor ? it.answers->monitors : it.answers->view.inputs).push_back(device_of(*info));
         };
-        forget(pa_context_get_server_info(context, on_server, this));
-        forget(pa_context_get_sink_info_list(context, on_sink, this));
-        forget(pa_context_get_source_info_list(context, on_source, this));
+        forget(pa_context_get_server_info(server.context, on_server, this));
+        forget(pa_context_get_sink_info_list(server.context, on_sink, this));
+        forget(pa_context_get_source_info_list(server.context, on_source, this));
     }
 
     void answered()
@@ -226,8 +200,6 @@ private:
 
     bool has_been_there = false; // the caller's
     std::function<void()> tell_change = [] {};
-    pa_threaded_mainloop* const loop = pa_threaded_mainloop_new();
-    pa_context* context = nullptr;
     Clock::time_point last_try;
     std::optional<Answers> answers; // while a question is under way
     bool is_outdated = false;
@@ -237,6 +209,7 @@ private:
     std::condition_variable news;
     std::optional<View> known;
     bool is_undecided = false;
+    PulseConnection server; // the last one, so that it goes first
 };
 
 } // namespace
