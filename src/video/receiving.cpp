@@ -67,18 +67,14 @@ private:
 // What belongs to a picture is kept until its last packet comes, which a stranger may never send.
 void bound_pictures(GstElement* bin)
 {
-    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer kept) {
+    on_passing(bin, "sink", GST_PAD_PROBE_TYPE_BUFFER, [bytes = std::size_t(0)](GstPadProbeInfo* info) mutable {
         constexpr std::size_t most = 4 << 20;
         GstBuffer* packet = GST_PAD_PROBE_INFO_BUFFER(info);
         std::uint8_t marker = 0;
         gst_buffer_extract(packet, 1, &marker, 1);
-        std::size_t& bytes = *static_cast<std::size_t*>(kept);
         bytes = marker & 0x80 ? 0 : bytes + gst_buffer_get_size(packet);
         return bytes > most ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK;
-    };
-    g_autoptr(GstPad) pad = gst_element_get_static_pad(bin, "sink");
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, look, new std::size_t(0),
-                      [](gpointer kept) { delete static_cast<std::size_t*>(kept); });
+    });
 }
 
 } // namespace
@@ -143,7 +139,7 @@ void Transport::set_heard(std::uint32_t ssrc, bool wanted)
     std::lock_guard guard(receivers_lock);
     if (!wanted)
         heard.erase(ssrc);
-    else if (heard.size() < 1000)
+    else
         heard.insert(ssrc);
     for (const auto& [pad, receiver] : receivers)
         if (receiver.ssrc == ssrc && receiver.gate)

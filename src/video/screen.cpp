@@ -1,11 +1,12 @@
 #include "video/screen.hpp"
 
+#include "base/signals.hpp"
 #include "base/system.hpp"
+#include "runtime/wait.hpp"
 #include "video/frame.hpp"
 
 #include <libportal/portal.h>
 #include <thread>
-#include <unistd.h>
 
 namespace orvane_yorn::video {
 namespace {
@@ -14,22 +15,15 @@ constexpr int most_pictures_under_way = 2;
 constexpr gint64 preview_pause = G_USEC_PER_SEC / 5;
 constexpr char no_way[] = "This desktop offers no way to capture the screen.";
 
-bool was_abandoned(GAsyncResult* result)
-{
-    return g_cancellable_is_cancelled(g_task_get_cancellable(G_TASK(result)));
-}
-
 // A PipeWire source's own timestamps can make videorate drop every picture but the first.
-void stamp_anew(GstPad* pad)
+void stamp_anew(GstElement* pace)
 {
-    auto stamp = [](GstPad*, GstPadProbeInfo* info, gpointer start) {
+    on_passing(pace, "sink", GST_PAD_PROBE_TYPE_BUFFER, [start = g_get_monotonic_time()](GstPadProbeInfo* info) {
         GstBuffer* buffer = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
-        GST_BUFFER_PTS(buffer) = (g_get_monotonic_time() - *static_cast<gint64*>(start)) * GST_USECOND;
+        GST_BUFFER_PTS(buffer) = (g_get_monotonic_time() - start) * GST_USECOND;
         info->data = buffer;
         return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, stamp, g_memdup2(std::array{g_get_monotonic_time()}.data(), 8),
-                      g_free);
+    });
 }
 
 // Turns pictures into what the events take and brings them home. Those that would pile up are dropped.
@@ -74,73 +68,50 @@ Screen::Screen(const Settings& settings, Events events)
     : settings(settings)
     , events(std::move(events))
 {
-    Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (!bus) { // libportal would crash
+    if (Ref<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)))
+        asking.spawn(ask_the_user());
+    else // libportal would crash
         capture_without_portal();
-        return;
-    }
-    portal = Ref<XdpPortal>(xdp_portal_new());
-    xdp_portal_create_screencast_session(
-        portal, XdpOutputType(XDP_OUTPUT_MONITOR | XDP_OUTPUT_WINDOW), XDP_SCREENCAST_FLAG_NONE,
-        XDP_CURSOR_MODE_EMBEDDED, XDP_PERSIST_MODE_NONE, nullptr, cancel,
-        [](GObject*, GAsyncResult* result, gpointer self) {
-            if (!was_abandoned(result))
-                static_cast<Screen*>(self)->on_session(result);
-        },
-        this);
 }
 
 // A source may take its time to start or to stop, so that happens elsewhere.
 Screen::~Screen()
 {
-    g_cancellable_cancel(cancel);
-    if (session) {
-        g_signal_handlers_disconnect_by_data(session, this);
+    asking.end_now();
+    if (session)
         xdp_session_close(session);
-    }
-    if (!pipeline) {
-        if (remote >= 0)
-            close(remote);
+    if (!pipeline)
         return;
-    }
-    std::thread([starter = std::move(starter), pipeline = pipeline, remote = remote]() mutable {
+    std::thread([remote = std::move(remote), starter = std::move(starter), pipeline = pipeline]() mutable {
         starter.join();
         gst_element_set_state(pipeline, GST_STATE_NULL);
         gst_object_unref(pipeline);
-        if (remote >= 0)
-            close(remote);
     }).detach();
 }
 
-void Screen::on_session(GAsyncResult* result)
+Task<> Screen::ask_the_user()
 {
     Failure failure;
-    session = Ref<XdpSession>(xdp_portal_create_screencast_session_finish(portal, result, failure.slot()));
-    if (session)
-        return xdp_session_start(
-            session, nullptr, cancel,
-            [](GObject*, GAsyncResult* result, gpointer self) {
-                if (!was_abandoned(result))
-                    static_cast<Screen*>(self)->on_chosen(result);
-            },
-            this);
-    if (failure.domain() == G_DBUS_ERROR) // no portal, or none that captures
-        return capture_without_portal();
-    fail_with(failure.text());
-}
-
-void Screen::on_chosen(GAsyncResult* result)
-{
-    Failure failure;
-    if (!xdp_session_start_finish(session, result, failure.slot()))
-        return failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED) ? events.on_state(State::Cancelled, "") : fail_with(no_way);
-    g_signal_connect(session.get(), "closed",
-                     G_CALLBACK(+[](XdpSession*, Screen* self) { self->events.on_state(State::Ended, ""); }), this);
+    const Ref<XdpPortal> portal(xdp_portal_new());
+    const Ref<GAsyncResult> answer = co_await gio(
+        xdp_portal_create_screencast_session, portal, XdpOutputType(XDP_OUTPUT_MONITOR | XDP_OUTPUT_WINDOW),
+        XDP_SCREENCAST_FLAG_NONE, XDP_CURSOR_MODE_EMBEDDED, XDP_PERSIST_MODE_NONE, nullptr);
+    session = Ref<XdpSession>(xdp_portal_create_screencast_session_finish(portal, answer, failure.slot()));
+    if (!session && failure.domain() == G_DBUS_ERROR) // no portal, or none that captures
+        co_return capture_without_portal();
+    if (!session)
+        co_return fail_with(failure.text());
+    const Ref<GAsyncResult> choice = co_await gio(xdp_session_start, session, nullptr);
+    if (!xdp_session_start_finish(session, choice, failure.slot()))
+        co_return failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED) ? events.on_state(State::Cancelled, "")
+                                                               : fail_with(no_way);
+    connect(session, "closed",
+            [this, road = home.road()](XdpSession*) { road.post([this] { events.on_state(State::Ended, ""); }); });
     guint node;
     g_variant_get_child(xdp_session_get_streams(session), 0, "(ua{sv})", &node, nullptr);
-    remote = xdp_session_open_pipewire_remote(session);
+    remote = Descriptor(xdp_session_open_pipewire_remote(session));
     // A still screen sends no pictures, but a new viewer needs one: keepalive-time repeats the last.
-    run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", remote, node));
+    run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", int(remote), node));
 }
 
 void Screen::capture_without_portal()
@@ -161,8 +132,7 @@ void Screen::run(const std::string& source)
         return home.post([this, why = parsed.error().words] { fail_with(why); });
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
-    g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(pipeline, "pace"), "sink");
-    stamp_anew(pad);
+    stamp_anew(part_of(pipeline, "pace"));
     on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, events));
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
         const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;

@@ -1,7 +1,8 @@
 #pragma once
+#include "base/descriptor.hpp"
+#include "runtime/task.hpp"
 #include "video/picture.hpp"
 
-typedef struct _XdpPortal XdpPortal;
 typedef struct _XdpSession XdpSession;
 
 namespace orvane_yorn::video {
@@ -26,20 +27,18 @@ public:
 
 private:
     void capture_without_portal();
-    void on_session(GAsyncResult* result);
-    void on_chosen(GAsyncResult* result);
+    Task<> ask_the_user();
     void run(const std::string& source);
     void fail_with(std::string why) { events.on_state(State::Failed, std::move(why)); }
 
     const Settings settings;
     const Events events;
-    Ref<GCancellable> cancel{g_cancellable_new()};
-    Ref<XdpPortal> portal;
     Ref<XdpSession> session;
-    int remote = -1; // PipeWire's descriptor
+    Descriptor remote; // PipeWire's
     GstElement* pipeline = nullptr;
     std::thread starter;
     Home home;
+    Tasks asking;
 };
 
 } // namespace orvane_yorn::video

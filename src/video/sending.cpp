@@ -98,13 +98,8 @@ void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
 {
     const auto codec = remote.codecs.find(sender.settings.payload_type);
     sender.is_h264 = codec != remote.codecs.end() && codec->second == "H264";
-    sender.bin = add(fmt::format("{}{} ssrc={}{}{}", pictures, sender.is_h264 ? h264_encoder : vp8_encoder, ssrc,
-                                 reporting(remote.feedback_extension), resender));
-    if (!sender.bin)
-        return;
+    sender.bin = send_from(fmt::format("{}{} ssrc={}", pictures, sender.is_h264 ? h264_encoder : vp8_encoder, ssrc));
     apply(sender);
-    gst_element_link(sender.bin, part("funnel"));
-    gst_element_sync_state_with_parent(sender.bin);
 }
 
 void Transport::send_sound(std::uint32_t ssrc, int payload_type, std::span<const std::int16_t> stereo)
@@ -152,14 +147,11 @@ bool Transport::is_sound(GstBuffer* packet) const
 // All packets go down this pad, and what the other side says of them comes up.
 void Transport::watch_path()
 {
-    g_autoptr(GstPad) pad = gst_element_get_static_pad(part("funnel"), "src");
-    const auto kinds =
-        GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM);
-    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
-        const Transport& self = *static_cast<Transport*>(data);
-        Path& path = static_cast<Transport*>(data)->path;
+    constexpr int kinds =
+        GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM;
+    on_passing(part("funnel"), "src", kinds, [this](GstPadProbeInfo* info) {
         if (info->type & GST_PAD_PROBE_TYPE_BUFFER) {
-            if (!self.is_sound(GST_PAD_PROBE_INFO_BUFFER(info)))
+            if (!is_sound(GST_PAD_PROBE_INFO_BUFFER(info)))
                 path.take_departure(1, clock_time());
         } else if (info->type & GST_PAD_PROBE_TYPE_BUFFER_LIST)
             path.take_departure(int(gst_buffer_list_length(GST_PAD_PROBE_INFO_BUFFER_LIST(info))), clock_time());
@@ -168,8 +160,7 @@ void Transport::watch_path()
         else if (gst_event_has_name(event, "GstRTPRetransmissionRequest"))
             path.take_loss();
         return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(pad, kinds, look, this, nullptr);
+    });
 }
 
 void Transport::follow_path()

@@ -1,5 +1,7 @@
 #include "video/transport.hpp"
 
+#include "base/signals.hpp"
+
 namespace orvane_yorn::video {
 namespace {
 
@@ -7,11 +9,6 @@ constexpr gint64 disconnected_after = 3 * G_USEC_PER_SEC, failed_after = 8 * G_U
 constexpr Loop::Time connected_within = 10s, look_every = 250ms;
 constexpr int most_streams = 64; // that the other side may open
 constexpr int most_candidates = 50; // each is knocked at, wherever it is
-
-template <typename Function, typename Data> void on(gpointer object, const char* signal, Function* function, Data* data)
-{
-    g_signal_connect(object, signal, G_CALLBACK(function), data);
-}
 
 gpointer inner(GstElement* bin, const char* factory)
 {
@@ -70,8 +67,6 @@ Transport::Transport(const Settings& settings, Events events)
 
 Transport::~Transport()
 {
-    if (agent)
-        g_signal_handlers_disconnect_by_data(agent, this);
     if (pipeline) {
         gst_element_set_locked_state(part("enc"), false);
         gst_element_set_state(pipeline, GST_STATE_NULL);
@@ -119,66 +114,46 @@ void Transport::watch_ice()
 {
     g_object_set(part("in"), "agent", agent, nullptr);
     g_object_set(part("out"), "agent", agent, nullptr);
-    on(
-        agent, "new-candidate-full",
-        +[](NiceAgent* agent, NiceCandidate* found, Transport* self) {
-            const std::string line = take_text(nice_agent_generate_local_candidate_sdp(agent, found));
-            self->home.post([self, line = line.substr(2)] { self->events.on_candidate(line); }); // without "a="
-        },
-        this);
-    on(
-        agent, "candidate-gathering-done",
-        +[](NiceAgent*, guint, Transport* self) { self->home.post([self] { self->events.on_candidate(""); }); }, this);
-    on(
-        agent, "component-state-changed",
-        +[](NiceAgent*, guint, guint, guint state, Transport* self) {
-            self->home.post([self, state] { self->on_ice(state); });
-        },
-        this);
-    g_autoptr(GstPad) arrivals = gst_element_get_static_pad(part("in"), "src");
-    const auto kinds = GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST);
-    auto note = [](GstPad*, GstPadProbeInfo*, gpointer self) {
-        static_cast<Transport*>(self)->heard_at = g_get_monotonic_time();
+    // It outlives the transport.
+    connect(agent, "new-candidate-full", [this, road = home.road()](NiceAgent* agent, NiceCandidate* found) {
+        const std::string line = take_text(nice_agent_generate_local_candidate_sdp(agent, found));
+        road.post([this, line = line.substr(2)] { events.on_candidate(line); }); // without "a="
+    });
+    connect(agent, "candidate-gathering-done",
+            [this, road = home.road()](NiceAgent*, guint) { road.post([this] { events.on_candidate(""); }); });
+    connect(agent, "component-state-changed", [this, road = home.road()](NiceAgent*, guint, guint, guint state) {
+        road.post([this, state] { on_ice(state); });
+    });
+    on_passing(part("in"), "src", GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST, [this](GstPadProbeInfo*) {
+        heard_at = g_get_monotonic_time();
         return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(arrivals, kinds, note, this, nullptr);
+    });
 }
 
 void Transport::watch_dtls()
 {
-    on(
-        part("dec"), "notify::peer-pem",
-        +[](GstElement* decoder, GParamSpec*, Transport* self) {
-            // Read at once: the decoder's thread may free it for the next one.
-            self->home.post([self, pem = text_property(decoder, "peer-pem")] { self->on_certificate(pem); });
-        },
-        this);
-    on(
-        part("enc"), "on-key-set",
-        +[](GstElement*, Transport* self) {
-            self->home.post([self] {
-                self->has_keys = true;
-                if (self->is_verified)
-                    self->become(State::Connected);
-            });
-        },
-        this);
+    connect(part("dec"), "notify::peer-pem", [this](GstElement* decoder, GParamSpec*) {
+        // Read at once: the decoder's thread may free it for the next one.
+        home.post([this, pem = text_property(decoder, "peer-pem")] { on_certificate(pem); });
+    });
+    connect(part("enc"), "on-key-set", [this](GstElement*) {
+        home.post([this] {
+            has_keys = true;
+            if (is_verified)
+                become(State::Connected);
+        });
+    });
 }
 
 void Transport::watch_rtp()
 {
     GstElement* rtp = part("rtp");
-    on(
-        rtp, "request-pt-map", +[](GstElement*, guint, guint type, Transport* self) { return self->caps_of(type); },
-        this);
-    on(rtp, "pad-added", +[](GstElement*, GstPad* pad, Transport* self) { self->add_receiver(pad); }, this);
-    on(rtp, "pad-removed", +[](GstElement*, GstPad* pad, Transport* self) { self->remove_receiver(pad); }, this);
-    on(
-        rtp, "new-jitterbuffer",
-        +[](GstElement*, GstElement* buffer, guint, guint, Transport*) {
-            g_object_set(buffer, "faststart-min-packets", 1, "rtx-next-seqnum", false, nullptr);
-        },
-        this);
+    connect(rtp, "request-pt-map", [this](GstElement*, guint, guint type) { return caps_of(type); });
+    connect(rtp, "pad-added", [this](GstElement*, GstPad* pad) { add_receiver(pad); });
+    connect(rtp, "pad-removed", [this](GstElement*, GstPad* pad) { remove_receiver(pad); });
+    connect(rtp, "new-jitterbuffer", [](GstElement*, GstElement* buffer, guint, guint) {
+        g_object_set(buffer, "faststart-min-packets", 1, "rtx-next-seqnum", false, nullptr);
+    });
     g_autoptr(GObject) session = nullptr;
     g_signal_emit_by_name(rtp, "get-internal-session", 0, &session);
     // Left alone, feedback gets 5 % of what flows, and the far side never dares to send more.

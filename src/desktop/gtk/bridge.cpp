@@ -1,8 +1,9 @@
 #include "desktop/gtk/bridge.hpp"
 
 #include "base/assets.hpp"
+#include "base/signals.hpp"
 #include "base/text.hpp"
-#include "desktop/gtk/signals.hpp"
+#include "base/url.hpp"
 #include "desktop/page_view.hpp"
 
 namespace orvane_yorn::desktop {

@@ -2,8 +2,8 @@
 
 #include "base/glib.hpp"
 #include "base/log.hpp"
+#include "base/signals.hpp"
 #include "base/text.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "runtime/loop.hpp"
 
 namespace orvane_yorn::desktop {

@@ -1,8 +1,8 @@
 #include "desktop/gtk/file_dialog.hpp"
 
 #include "base/glib.hpp"
+#include "base/signals.hpp"
 #include "base/text.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
 #include <filesystem>

@@ -1,7 +1,7 @@
 #include "desktop/gtk/input_order.hpp"
 
 #include "base/log.hpp"
-#include "desktop/gtk/signals.hpp"
+#include "base/signals.hpp"
 
 #include <algorithm>
 #include <webkit2/webkit2.h>

@@ -1,8 +1,8 @@
 #include "desktop/gtk/message_box.hpp"
 
+#include "base/signals.hpp"
 #include "base/text.hpp"
 #include "desktop/gtk/fitting.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
 namespace orvane_yorn::desktop {

@@ -1,11 +1,11 @@
 #include "desktop/gtk/start.hpp"
 
+#include "base/signals.hpp"
 #include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/message_box.hpp"
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/page_watch.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
 #include "desktop/gtk/window.hpp"

@@ -1,8 +1,8 @@
 #include "desktop/gtk/tooltips.hpp"
 
 #include "base/glib.hpp"
+#include "base/signals.hpp"
 #include "desktop/gtk/fitting.hpp"
-#include "desktop/gtk/signals.hpp"
 
 namespace orvane_yorn::desktop {
 namespace {

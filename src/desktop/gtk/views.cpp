@@ -1,8 +1,7 @@
 #include "desktop/gtk/views.hpp"
 
-#include "base/glib.hpp"
+#include "base/signals.hpp"
 #include "desktop/gtk/page_files.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tooltips.hpp"
 #include "desktop/page_view.hpp"
 #include "platform/process.hpp"

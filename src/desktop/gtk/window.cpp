@@ -2,9 +2,9 @@
 
 #include "base/log.hpp"
 #include "base/payload.hpp"
+#include "base/signals.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/text_size.hpp"
 #include "desktop/page_view.hpp"
 

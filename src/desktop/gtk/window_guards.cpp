@@ -1,8 +1,8 @@
 // Where a window's web view may go, and what it may use.
 #include "base/glib.hpp"
 #include "base/log.hpp"
+#include "base/signals.hpp"
 #include "base/text.hpp"
-#include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
 #include "desktop/policy.hpp"

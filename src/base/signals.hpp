@@ -2,7 +2,7 @@
 #include <functional>
 #include <glib-object.h>
 
-namespace orvane_yorn::desktop {
+namespace orvane_yorn {
 
 // Connects a lambda to a signal. It names the signal's parameters, the sender first, and returns what the signal does.
 template <typename Answer, typename... Parameters>
@@ -20,4 +20,4 @@ template <typename Lambda> void connect(void* sender, const char* signal, Lambda
     connect_function(sender, signal, std::function(std::move(handler)));
 }
 
-} // namespace orvane_yorn::desktop
+} // namespace orvane_yorn
