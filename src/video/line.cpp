@@ -111,7 +111,7 @@ void Line::open_peer(const json& wanted)
                                         .on_sound =
                                             [this](std::uint32_t ssrc, std::span<const float> stereo) {
                                                 if (const auto speaker = speakers.find(ssrc); speaker != speakers.end())
-                                                    speaker->second->play(stereo);
+                                                    speaker->second.first(stereo, speaker->second.second);
                                             },
                                     });
     if (const auto& own = transport->own())
@@ -153,14 +153,12 @@ void Line::set_volume(std::uint32_t ssrc, double volume)
 {
     const bool is_heard = volume > 0 && (speakers.contains(ssrc) || speakers.size() < 64);
     transport->set_heard(ssrc, is_heard);
-    if (!is_heard) {
+    if (!is_heard)
         speakers.erase(ssrc);
-        return;
-    }
-    auto& speaker = speakers[ssrc];
-    if (!speaker)
-        speaker = all.open_speaker(connection_id);
-    speaker->set_volume(volume);
+    else if (!speakers.contains(ssrc))
+        speakers[ssrc] = {all.open_speaker(connection_id), volume};
+    else
+        speakers[ssrc].second = volume;
 }
 
 void Line::capture_sound(bool wanted)

@@ -44,7 +44,7 @@ private:
     std::string screen_name;
     std::map<std::uint32_t, std::string> screen_of; // sender → the name of the screen that feeds it
     std::string connection_id;
-    std::map<std::uint32_t, std::unique_ptr<Speaker>> speakers; // by sound that is to be heard
+    std::map<std::uint32_t, std::pair<Speaker, double>> speakers; // with their volume, by sound that is to be heard
     std::uint32_t sound_ssrc = 0;
     int sound_payload_type = 0; // 0: the programs' sound isn't sent
     std::unique_ptr<Transport> transport;

@@ -1,22 +1,15 @@
 #pragma once
 #include <functional>
-#include <memory>
 #include <span>
 #include <string>
 
 namespace orvane_yorn::video {
 
-// Plays the sound of a watched screen, and falls silent when it goes. The video thread uses it.
-class Speaker {
-public:
-    virtual ~Speaker() = default;
-
-    virtual void set_volume(double factor) = 0;
-    // Interleaved stereo at 48 kHz.
-    virtual void play(std::span<const float> stereo) = 0;
-};
+// Plays the next piece of a watched screen's sound, interleaved stereo at 48 kHz, and falls silent when it goes. The
+// video thread uses it.
+using Speaker = std::function<void(std::span<const float> stereo, double volume)>;
 
 // For what comes through that connection.
-using OpenSpeaker = std::function<std::unique_ptr<Speaker>(const std::string& connection_id)>;
+using OpenSpeaker = std::function<Speaker(const std::string& connection_id)>;
 
 } // namespace orvane_yorn::video

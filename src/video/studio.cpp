@@ -65,9 +65,7 @@ Studio::Studio(std::string page_origin, OpenSpeaker open_speaker)
 {
     std::promise<std::string> address;
     std::future<std::string> known = address.get_future();
-    thread =
-        std::thread([this, page_origin = std::move(page_origin), open_speaker = std::move(open_speaker),
-                     address = std::move(address)]() mutable { run(page_origin, open_speaker, std::move(address)); });
+    thread = std::thread(&Studio::run, this, std::move(page_origin), std::move(open_speaker), std::move(address));
     own_address = known.get();
 }
 

@@ -24,21 +24,6 @@ struct Studio {
     Loop::Timer look;
 };
 
-// The sound of a watched screen joins the voices: on the chosen speakers, and known to the echo canceller.
-class FeedSpeaker final : public video::Speaker {
-public:
-    explicit FeedSpeaker(std::shared_ptr<voice::Feed> feed)
-        : feed(std::move(feed))
-    {
-    }
-
-    void set_volume(double factor) override { feed->volume = float(std::clamp(factor, 0., 1.)); }
-    void play(std::span<const float> stereo) override { feed->write(stereo); }
-
-private:
-    const std::shared_ptr<voice::Feed> feed;
-};
-
 void end_when_idle(App& app)
 {
     Studio& studio = app.part<Studio>();
@@ -83,11 +68,14 @@ Task<Reply> open_road(Ctx ctx)
     const Gate::Pass pass = co_await studio.gate.enter();
     studio.look.reset();
     if (!studio.running) {
-        auto start = [open = audio::feeds_of(app)] {
-            return std::make_unique<video::Studio>(desktop::page_origin, [open](const std::string& id) {
-                return std::make_unique<FeedSpeaker>(open(id));
-            });
+        // The sound of a watched screen joins the voices: on the chosen speakers, and known to the echo canceller.
+        auto open_speaker = [open = audio::feeds_of(app)](const std::string& id) {
+            return [feed = open(id)](std::span<const float> stereo, double volume) {
+                feed->volume = float(std::clamp(volume, 0., 1.));
+                feed->write(stereo);
+            };
         };
+        auto start = [open_speaker] { return std::make_unique<video::Studio>(desktop::page_origin, open_speaker); };
         studio.running = co_await on(app.pool, start);
     }
     end_when_idle(app);
