@@ -11,7 +11,8 @@ struct Size {
     bool operator==(const Size&) const = default;
 };
 
-// The sorts of web view. Each has schemes, storage and rules of its own; a window's label tells its sort.
+// The sorts of web view. Each has schemes, storage and rules of its own, and only the page gets the bridge and events.
+// A window's label tells its sort.
 enum class View {
     Page, // the program's own
     PopOut, // opened and filled by the main window's page

@@ -13,12 +13,7 @@ inline constexpr char plugin_host_prefix[] = "plugin-host-", plugin_window_prefi
 inline constexpr char too_much_memory[] = "memory";
 
 View view_of(std::string_view label);
-bool is_popout(std::string_view label);
 // Its hidden host or one that it shows.
 bool is_plugin_window(std::string_view label);
-// Plugins' windows, the URL preview and pop-outs: they get neither the bridge nor events.
-bool is_foreign_window(std::string_view label);
-// Whether the top document of this window is the program's own page.
-bool is_page_view(std::string_view label, std::string_view address);
 
 } // namespace orvane_yorn::desktop

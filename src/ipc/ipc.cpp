@@ -51,7 +51,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
 {
     if (desktop::is_plugin_window(window))
         co_return fail(verbatim("Plugin-Fenster haben keinen Zugriff auf die Client-IPC"));
-    if (desktop::is_foreign_window(window))
+    if (desktop::view_of(window) != desktop::View::Page)
         co_return fail("error.notAllowed");
 
     Router& router = app->part<Router>();

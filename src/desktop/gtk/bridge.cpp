@@ -65,7 +65,7 @@ void Bridge::watch_keys(WebKitWebView* view, std::function<void(const json& key)
 bool Bridge::shows_page() const
 {
     const char* address = view ? webkit_web_view_get_uri(view) : nullptr;
-    return address && is_page_view(owner.label, address);
+    return Url::parse(address ? address : "").value_or(Url{}).origin() == page_origin;
 }
 
 // KIND tab ID tab NAME tab JSON

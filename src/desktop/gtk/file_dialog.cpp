@@ -4,8 +4,7 @@
 #include "base/signals.hpp"
 #include "base/text.hpp"
 #include "desktop/page_view.hpp"
-
-#include <filesystem>
+#include "store/files.hpp"
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -77,9 +76,8 @@ void FileDialogs::show(const FileDialog& dialog, GtkWindow* parent,
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
     for (const FileDialog::Filter& filter : dialog.filters)
         add_filter(chooser, filter);
-    const std::filesystem::path suggested = dialog.default_path;
-    std::error_code ignored;
-    const bool is_folder = suggested.is_absolute() && std::filesystem::is_directory(suggested, ignored);
+    const fs::path suggested = dialog.default_path;
+    const bool is_folder = suggested.is_absolute() && store::is_folder(suggested);
     if (suggested.is_absolute())
         gtk_file_chooser_set_current_folder(chooser, (is_folder ? suggested : suggested.parent_path()).c_str());
     else if (action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER)

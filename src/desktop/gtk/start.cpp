@@ -20,14 +20,6 @@
 namespace orvane_yorn::desktop {
 namespace {
 
-// Made on the core; gives the value there from whichever thread calls it.
-template <typename T> std::function<void(T)> giver_from_afar(const Later<T>& later)
-{
-    return [core = Loop::here().address(), give = later.giver()](T value) {
-        core.post([give, value = std::move(value)] { give(value); });
-    };
-}
-
 void set_window_icon()
 {
     Ref<GdkPixbuf> icon(gdk_pixbuf_new_from_resource_at_scale("/resources/icons/icon.png", 128, 128, true, nullptr));
@@ -136,18 +128,15 @@ public:
 
     Later<bool> run_script(std::string label, std::string script, std::string origin) override
     {
-        Later<bool> taken;
-        loop.post([this, label, script = std::move(script), origin, give = giver_from_afar(taken)] {
+        return ask<bool>([this, label, script = std::move(script), origin](const auto& give) {
             Window* window = find(label);
             give(window && window->run_script(script, origin));
         });
-        return taken;
     }
 
     Later<bool> deliver(std::vector<PageMessage> messages) override
     {
-        Later<bool> taken;
-        loop.post([this, messages = std::move(messages), give = giver_from_afar(taken)]() mutable {
+        return ask<bool>([this, messages = std::move(messages)](const auto& give) mutable {
             std::shared_ptr<void> held(this, [give](void*) { give(true); });
             Letters letters;
             for (PageMessage& message : messages)
@@ -157,67 +146,52 @@ public:
                     if (window->bridge && (label == "main") == main)
                         window->bridge->deliver(letters, held);
         });
-        return taken;
     }
 
     Later<bool> listens(std::string label, std::string channel) override
     {
-        Later<bool> heard;
-        loop.post([this, label, channel, give = giver_from_afar(heard)] {
+        return ask<bool>([this, label, channel](const auto& give) {
             Window* window = find(label);
             if (!window || !window->bridge || !window->bridge->listens(channel))
                 return give(false);
-            auto finish = [](GObject*, GAsyncResult*, gpointer job) {
-                (*std::unique_ptr<Job>(static_cast<Job*>(job)))();
-            };
-            webkit_web_view_evaluate_javascript(window->web_view(), "0", -1, nullptr, nullptr, nullptr, finish,
-                                                new Job([give] { give(true); }));
+            when_it_answers(window->web_view(), [give] { give(true); });
         });
-        return heard;
     }
 
     Later<bool> show_tray(Tray wanted) override
     {
-        Later<bool> placed;
-        loop.post([this, wanted, give = giver_from_afar(placed)] {
+        return ask<bool>([this, wanted](const auto& give) {
             if (!tray)
                 tray.emplace(surroundings.core.on_tray);
             tray->show(wanted, give);
         });
-        return placed;
     }
 
     Later<std::string> show_menu(std::string label, std::vector<MenuItem> items, int x, int y) override
     {
-        Later<std::string> choice;
-        loop.post([this, label, items, x, y, give = giver_from_afar(choice)] {
+        return ask<std::string>([this, label, items, x, y](const auto& give) {
             Window* window = find(label);
             if (!window)
                 return give("");
             const GdkPoint place{int(x * window->zoom()), int(y * window->zoom())};
             show_context_menu(GTK_WIDGET(window->web_view()), items, place, give);
         });
-        return choice;
     }
 
     Later<int> show_message(MessageBox message) override
     {
-        Later<int> closed;
-        loop.post([this, message, give = giver_from_afar(closed)] {
+        return ask<int>([this, message](const auto& give) {
             Window* parent = find(message.parent);
             show_message_box(message, parent ? parent->frame() : nullptr, give);
         });
-        return closed;
     }
 
     Later<std::vector<std::string>> choose_files(FileDialog dialog) override
     {
-        Later<std::vector<std::string>> paths;
-        loop.post([this, dialog, give = giver_from_afar(paths)] {
+        return ask<std::vector<std::string>>([this, dialog](const auto& give) {
             Window* parent = find(dialog.parent);
             file_dialogs.show(dialog, parent ? parent->frame() : nullptr, give);
         });
-        return paths;
     }
 
     void end_file_dialogs(std::uint64_t visit) override
@@ -227,8 +201,7 @@ public:
 
     Later<Result<>> open_external(std::string address) override
     {
-        Later<Result<>> opened;
-        loop.post([address, give = giver_from_afar(opened)] {
+        return ask<Result<>>([address](const std::function<void(Result<>)>& give) {
             using Give = std::function<void(Result<>)>;
             auto finish = [](GObject*, GAsyncResult* result, gpointer data) {
                 Failure problem;
@@ -240,7 +213,6 @@ public:
                 g_app_launch_context_unsetenv(context, variable);
             g_app_info_launch_default_for_uri_async(address.c_str(), context, nullptr, finish, new Give(give));
         });
-        return opened;
     }
 
     std::string web_view_version() const override
@@ -260,6 +232,17 @@ public:
     }
 
 private:
+    // Called on the core. `work` runs on this thread, and gives the answer from whichever it likes.
+    template <typename T, typename Work> Later<T> ask(Work work)
+    {
+        Later<T> answer;
+        std::function<void(T)> give = [core = Loop::here().address(), at_home = answer.giver()](T value) {
+            core.post([at_home, value = std::move(value)] { at_home(value); });
+        };
+        loop.post([work = std::move(work), give]() mutable { work(give); });
+        return answer;
+    }
+
     Window& add(const WindowOptions& options, const Window::MakeView& make_view)
     {
         return *(windows[options.label] = std::make_unique<Window>(options, make_view, surroundings));

@@ -46,7 +46,7 @@ void add_to_web_process(WebKitWebContext* context)
 {
     const fs::path program = platform::running_executable().value_or("").parent_path();
     for (const char* folder : {"web-process", "../lib/orvane-yorn/web-process"})
-        if (std::error_code ignored; fs::is_directory(program / folder, ignored))
+        if (store::is_folder(program / folder))
             return webkit_web_context_set_web_extensions_directory(context, (program / folder).c_str());
 }
 
@@ -152,36 +152,33 @@ void Views::adapt_to_videos(WebKitWebView* view) const
     slow_down_when_hidden(webkit_web_view_get_settings(view), !shows_videos);
 }
 
-WebKitWebContext* Views::context_for(const WindowOptions& window, Listener& core)
+Ref<WebKitWebContext> Views::context_for(const WindowOptions& window, Listener& core)
 {
-    const std::string& browsing_data = window.browsing_data;
-    WebKitWebContext*& context = outside_contexts[browsing_data];
-    if (!context) {
-        g_mkdir_with_parents(browsing_data.c_str(), 0700);
-        context = new_context(kept_in(browsing_data), outside_weighing);
-        webkit_cookie_manager_set_persistent_storage(webkit_web_context_get_cookie_manager(context),
-                                                     (browsing_data + "/cookies.sqlite").c_str(),
+    const std::string& folder = window.browsing_data;
+    if (const auto known = outside_contexts.find(folder); known != outside_contexts.end())
+        return known->second;
+    Ref<WebKitWebsiteDataManager> data;
+    if (folder.empty()) {
+        data = Ref<WebKitWebsiteDataManager>(webkit_website_data_manager_new_ephemeral());
+    } else {
+        g_mkdir_with_parents(folder.c_str(), 0700);
+        data = kept_in(folder);
+        webkit_cookie_manager_set_persistent_storage(webkit_website_data_manager_get_cookie_manager(data),
+                                                     (folder + "/cookies.sqlite").c_str(),
                                                      WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
-        shut_in(context);
-        refuse_downloads(context);
-        serve_schemes(context, view_of(window.label), core);
     }
+    const Ref<WebKitWebContext> context(new_context(data, outside_weighing));
+    shut_in(context);
+    refuse_downloads(context);
+    serve_schemes(context, view_of(window.label), core);
+    if (!folder.empty())
+        outside_contexts.emplace(folder, context);
     return context;
 }
 
 WebKitWebView* Views::for_others(const WindowOptions& window, Listener& core)
 {
-    Ref<WebKitWebContext> context;
-    if (window.browsing_data.empty()) {
-        Ref<WebKitWebsiteDataManager> nothing_kept(webkit_website_data_manager_new_ephemeral());
-        context = Ref<WebKitWebContext>(new_context(nothing_kept, outside_weighing));
-        shut_in(context);
-        refuse_downloads(context);
-        serve_schemes(context, view_of(window.label), core);
-    } else {
-        context = Ref<WebKitWebContext>(g_object_ref(context_for(window, core)));
-    }
-    WebKitWebView* view = new_view(options, false, "web-context", context.get());
+    WebKitWebView* view = new_view(options, false, "web-context", context_for(window, core).get());
     if (view_of(window.label) == View::PluginHost)
         slow_down_when_hidden(webkit_web_view_get_settings(view), false);
     return view;

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/glib.hpp"
 #include "desktop/gtk/start.hpp"
 
 #include <webkit2/webkit2.h>
@@ -23,11 +24,11 @@ public:
     bool shows_videos = false;
 
 private:
-    WebKitWebContext* context_for(const WindowOptions& window, Listener& core);
+    Ref<WebKitWebContext> context_for(const WindowOptions& window, Listener& core);
 
     const StartOptions options;
     WebKitWebContext* own_context;
-    std::map<std::string, WebKitWebContext*> outside_contexts; // by folder
+    std::map<std::string, Ref<WebKitWebContext>> outside_contexts; // by folder
 };
 
 } // namespace orvane_yorn::desktop

@@ -202,7 +202,7 @@ void Window::watch_loading()
             log::error("[windows] the page of \"{}\" has ended ({})", label, int(why));
         report(PageCrashed, why == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT ? too_much_memory : "");
         has_document = is_held = false;
-        if (is_popout(label)) // what it showed was drawn by its opener
+        if (sort == View::PopOut) // what it showed was drawn by its opener
             report(CloseRequested);
         if (bridge) // not at once: a page that always crashes would take a whole processor
             revival = Loop::here().after(500ms, [this] { webkit_web_view_reload(view); });

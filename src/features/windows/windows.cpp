@@ -43,7 +43,7 @@ void on_window(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
     const std::string& label = event.label;
-    if (desktop::is_popout(label))
+    if (desktop::view_of(label) == desktop::View::PopOut)
         on_popout_event(app, event);
     else if (label == desktop::preview_label)
         on_preview_event(app, event);
