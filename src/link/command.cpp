@@ -1,7 +1,5 @@
 #include "link/command.hpp"
 
-#include "base/number.hpp"
-#include "base/text.hpp"
 #include "identity/identity.hpp"
 #include "protocol/escape.hpp"
 

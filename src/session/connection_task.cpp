@@ -1,6 +1,5 @@
 #include "session/connection_task.hpp"
 
-#include "base/number.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "link/refusals.hpp"

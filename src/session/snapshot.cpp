@@ -1,6 +1,5 @@
 #include "session/snapshot.hpp"
 
-#include "base/system.hpp"
 #include "session/directory.hpp"
 #include "session/texts.hpp"
 

@@ -1,6 +1,5 @@
 #include "desktop/gtk/tooltips.hpp"
 
-#include "base/glib.hpp"
 #include "base/signals.hpp"
 #include "desktop/gtk/fitting.hpp"
 

@@ -1,4 +1,3 @@
-#include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/coalesced.hpp"

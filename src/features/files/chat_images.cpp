@@ -1,4 +1,3 @@
-#include "base/number.hpp"
 #include "base/system.hpp"
 #include "features/app.hpp"
 #include "features/files/channel_files.hpp"

@@ -1,4 +1,3 @@
-#include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/coalesced.hpp"
 #include "features/files/channel_files.hpp"

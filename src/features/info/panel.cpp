@@ -1,6 +1,5 @@
 #include "base/number.hpp"
 #include "features/info/commands.hpp"
-#include "features/info/info.hpp"
 #include "features/info/model/channel.hpp"
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"

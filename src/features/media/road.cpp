@@ -1,7 +1,6 @@
 #include "features/media/commands.hpp"
 
 #include "base/number.hpp"
-#include "base/system.hpp"
 #include "base/text.hpp"
 #include "desktop/page_view.hpp"
 #include "desktop/painting.hpp"

@@ -2,7 +2,6 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
-#include "session/directory.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "base/either.hpp"
 #include "base/sort.hpp"
-#include "base/text.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
