@@ -124,7 +124,7 @@ TEST_F(HostileServer, CannotFillTheMemoryWithPermissions)
         rows.push_back({"notifyclientneededpermissions", {{"permid", number}, {"permsid", "b_" + number}}});
     }
     rig.server().listener->on_rows(rows);
-    rig.loop.settle();
+    pass(30s); // on a busy machine this line takes so long that the server isn't heard for a while
     const json own = rig.get("permissions:get-own");
     EXPECT_EQ(own["values"].size(), 20'000u); // by number and by name
     EXPECT_LT(to_text(own).size(), 1u << 20);
