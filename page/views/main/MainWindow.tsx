@@ -69,7 +69,6 @@ function Shell() {
       <VoiceInPage />
       <SoundPack />
       <VoiceControl />
-      <WhisperHistory />
       <MenuBar />
       {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
       <LeftOut />
@@ -79,6 +78,7 @@ function Shell() {
         <Workspace infoPanel={view.showInfoPanel} tree={!view.channelTreePoppedOut} />
       </main>
       {view.showStatusBar && <StatusBar />}
+      <WhisperHistory />
       {view.showSeasonalEffects && <SeasonalEffects />}
       <SmallDialogs />
       <FirstAdminDialog />

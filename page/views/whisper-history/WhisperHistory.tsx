@@ -18,7 +18,7 @@ import {
 import { findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { playSound } from '../../store/sounds';
-import { EmptyState, IconButton, OneLine } from '../../ui';
+import { IconButton, OneLine } from '../../ui';
 
 const RENEWAL_MS = 15_000;
 
@@ -55,29 +55,30 @@ function ageText(lastAt: number): string {
   return t('whisperHistory.hoursAgo', { count: Math.floor(seconds / 3600) });
 }
 
+/** It opens by itself, so it has a place of its own: over the chat, a click on "Send" would begin to whisper. */
 function Panel({ onClose }: { onClose(): void }) {
   const { t } = useI18n();
   const entries = useWhisperHistory(useNow(RENEWAL_MS));
   return (
-    <section className="yorn-popover whisper-history" role="region" aria-label={t('whisperHistory.title')}>
-      <header>
-        <strong>{t('whisperHistory.title')}</strong>
-        <IconButton label={t('common.close')} onClick={onClose}>
-          ×
-        </IconButton>
-      </header>
-      {entries.length === 0 && <EmptyState>{t('whisperHistory.empty')}</EmptyState>}
-      {entries.map((entry) => (
-        <button
-          key={whispererKey(entry)}
-          type="button"
-          title={t('whisperHistory.whisperBack')}
-          onClick={() => whisperBack(entry)}
-        >
-          <OneLine>{entry.nickname}</OneLine>
-          <span className="yorn-hint">{ageText(entry.lastAt)}</span>
-        </button>
-      ))}
+    <section className="yorn-panel whisper-history yorn-row" role="region" aria-label={t('whisperHistory.title')}>
+      <strong>{t('whisperHistory.title')}</strong>
+      <div>
+        {entries.length === 0 && <span className="yorn-hint">{t('whisperHistory.empty')}</span>}
+        {entries.map((entry) => (
+          <button
+            key={whispererKey(entry)}
+            type="button"
+            title={t('whisperHistory.whisperBack')}
+            onClick={() => whisperBack(entry)}
+          >
+            <OneLine>{entry.nickname}</OneLine>
+            <span className="yorn-hint">{ageText(entry.lastAt)}</span>
+          </button>
+        ))}
+      </div>
+      <IconButton label={t('common.close')} onClick={onClose}>
+        ×
+      </IconButton>
     </section>
   );
 }
