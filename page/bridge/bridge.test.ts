@@ -29,8 +29,9 @@ test('an answer that was on its way when there was news is not taken', async () 
     const late = lateAnswer();
     backEnd.answer('plugins:list', late.ask);
     const taken: unknown[] = [];
-    const take = (list: unknown) => list !== 'not for us' && taken.push(list);
-    whileItWaits(orvaneFollow('plugins:on-changed', ['plugins:list'], take));
+    const take = (list: unknown) => taken.push(list);
+    const isOurs = (list: unknown) => list !== 'not for us';
+    whileItWaits(orvaneFollow('plugins:on-changed', ['plugins:list'], take, undefined, isOurs));
     late.give('old');
     await new Promise((done) => setTimeout(done));
     return taken;

@@ -55,23 +55,38 @@ export function orvaneOn<C extends EventChannel>(
   };
 }
 
+export type Question<C extends CommandChannel> = [C, ...PayloadArguments<C>];
+
 /**
- * Takes what the back end knows, and each news of it, until the result is called. An answer that is on its way when there
- * is news is older, and not taken. News that `take` answers with false, such as another server's, doesn't count.
+ * Asks for what the back end also tells by event. Undefined when there is news while the answer is on its way, which is
+ * older then. News that isn't `ours`, such as another server's, doesn't count.
  */
-export function orvaneFollow<News extends EventChannel, Asked extends CommandChannel>(
+export async function orvaneAsk<News extends EventChannel, Asked extends CommandChannel>(
   channel: News,
-  question: [Asked, ...PayloadArguments<Asked>],
-  take: (known: EventArgument<News> | Answer<Asked>) => unknown,
-  onFailure: (failure: unknown) => void = () => {},
-): () => void {
+  question: Question<Asked>,
+  ours: (news: EventArgument<News>) => boolean = () => true,
+): Promise<Answer<Asked> | undefined> {
   let isOvertaken = false;
   const stop = orvaneOn(channel, (news) => {
-    isOvertaken = take(news) !== false || isOvertaken;
+    isOvertaken ||= ours(news);
   });
-  orvaneInvoke(...question).then((answer) => isOvertaken || take(answer), onFailure);
+  const answer = await orvaneInvoke(...question).finally(stop);
+  return isOvertaken ? undefined : answer;
+}
+
+/** Takes what the back end knows, and each news of it, until the result is called. */
+export function orvaneFollow<News extends EventChannel, Asked extends CommandChannel>(
+  channel: News,
+  question: Question<Asked>,
+  take: (known: EventArgument<News> | Answer<Asked>) => void,
+  onFailure: (failure: unknown) => void = () => {},
+  ours?: (news: EventArgument<News>) => boolean,
+): () => void {
+  let isOver = false;
+  const stop = orvaneOn(channel, (news) => ours?.(news) !== false && take(news));
+  orvaneAsk(channel, question, ours).then((answer) => isOver || answer === undefined || take(answer), onFailure);
   return () => {
-    isOvertaken = true;
+    isOver = true;
     stop();
   };
 }

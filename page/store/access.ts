@@ -1,6 +1,7 @@
 // How slices reach the store that index.ts makes of them.
 import type { StoreApi } from 'zustand';
-import type { Visit } from '../contract';
+import { orvaneAsk, type Question } from '../bridge';
+import type { Answer, CommandChannel, EventChannel, Visit } from '../contract';
 import type { MainStore } from '.';
 
 export let get: () => MainStore;
@@ -40,16 +41,12 @@ export function sameConnection(): () => boolean {
 export const isSameVisit = (a: Visit, b: Visit): boolean => a.connectionId === b.connectionId && a.visit === b.visit;
 export const isShown = (at: Visit): boolean => isSameVisit(at, here());
 
-/** How often an event has brought news, by topic. */
-export const news = { connections: 0, state: 0, tree: 0, serverInfo: 0, voice: 0 };
-
-/** Hands on the answer, unless an event brought news of the topic meanwhile. A failure leaves all as it is. */
-export async function unlessOvertaken<T>(
-  topic: keyof typeof news,
-  asked: Promise<T>,
-  take: (answer: T) => void,
+/** Asks about the server that is shown. A failure leaves all as it is, and so does an answer older than the last news. */
+export async function refresh<News extends EventChannel, Asked extends CommandChannel>(
+  channel: News,
+  question: Question<Asked>,
+  take: (answer: NonNullable<Answer<Asked>>) => void,
 ): Promise<void> {
-  const before = news[topic];
-  const answer = await asked.catch(() => null);
-  if (answer != null && news[topic] === before) take(answer);
+  const answer = await orvaneAsk(channel, question, isOfActiveConnection).catch(() => null);
+  if (answer != null) take(answer);
 }

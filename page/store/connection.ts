@@ -1,5 +1,5 @@
 // The tabs, and the state of the active one.
-import { orvaneInvoke } from '../bridge';
+import { orvaneInvoke, type Question } from '../bridge';
 import type {
   ConnectionsSnapshot,
   ConnectionState,
@@ -21,7 +21,7 @@ import {
 } from '../services/profiles/nickname';
 import { SERVER_NODE } from '../services/tree/nodes';
 import { hasRoute, isMainWindow } from '../window/windows';
-import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
+import { get, isConnected, refresh, sameConnection, set } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { takeOverDrafts } from './drafts';
@@ -83,10 +83,10 @@ export const connectionSlice = {
   async setActiveConnection(connectionId: string): Promise<void> {
     const { activeConnectionId, connections } = get();
     if (connectionId === activeConnectionId) return;
-    const asked = orvaneInvoke('connection:set-active', { connectionId });
+    const asked = refreshTabs(['connection:set-active', { connectionId }]);
     // Not only with the answer: until then a click on the old server's tree would act on the new one.
     takeSnapshot({ connections, activeConnectionId: connectionId });
-    await unlessOvertaken('connections', asked, takeSnapshot);
+    await asked;
     await loadActiveConnection();
   },
 };
@@ -159,14 +159,18 @@ export async function connect({
   return true;
 }
 
+/** The question is one that the snapshot of all tabs answers. */
+export const refreshTabs = (question: Question<'connection:list' | 'connection:set-active'>) =>
+  refresh('connection:on-connections-changed', question, takeSnapshot);
+
 async function reloadUnless(stillHere: () => boolean): Promise<void> {
-  await unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot);
+  await refreshTabs(['connection:list']);
   if (!stillHere()) await loadActiveConnection();
 }
 
 export async function reloadActiveConnectionUi(snapshot?: ConnectionsSnapshot): Promise<void> {
   if (snapshot) takeSnapshot(snapshot);
-  else await unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot);
+  else await refreshTabs(['connection:list']);
   await loadActiveConnection();
 }
 
@@ -177,9 +181,9 @@ export async function loadActiveConnection(): Promise<void> {
   const stillHere = sameConnection();
   const isCurrent = () => mine === newestLoad && stillHere();
   await Promise.all([
-    unlessOvertaken('state', orvaneInvoke('connection:get-state'), (state) => isCurrent() && takeState(state)),
+    refresh('connection:on-state-changed', ['connection:get-state'], (state) => isCurrent() && takeState(state)),
     get().followsTree &&
-      unlessOvertaken('tree', orvaneInvoke('connection:get-tree'), (tree) => isCurrent() && takeTree(tree)),
+      refresh('connection:on-tree-changed', ['connection:get-tree'], (tree) => isCurrent() && takeTree(tree)),
     loadServerInfo(),
     refreshVoiceState(),
   ]);
@@ -190,9 +194,9 @@ export async function loadActiveConnection(): Promise<void> {
 
 export function loadServerInfo(): Promise<void> {
   const stillHere = sameConnection();
-  return unlessOvertaken(
-    'serverInfo',
-    orvaneInvoke('connection:get-server-info'),
+  return refresh(
+    'connection:on-server-info-changed',
+    ['connection:get-server-info'],
     (info) => stillHere() && takeServerInfo(info),
   );
 }

@@ -6,11 +6,12 @@ import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
 import { storeSightings } from '../services/contacts/contacts';
 import { onTold } from '../window/tell';
 import { isMainWindow } from '../window/windows';
-import { get, isOfActiveConnection, news, sameConnection, set, subscribe, unlessOvertaken } from './access';
+import { get, isOfActiveConnection, sameConnection, set, subscribe } from './access';
 import { applyConnectUrl, BOOKMARKS_CHANGED_KEY, connectStartupBookmarks } from './bookmarks';
 import { applyInBackground, recomputeClientAudio } from './client-audio';
 import {
   loadActiveConnection,
+  refreshTabs,
   reloadActiveConnectionUi,
   statusTextOf,
   takeDisconnectNotice,
@@ -82,16 +83,8 @@ async function warnOfMissingParts(): Promise<void> {
   else if (status?.audioUsable === false) pushLocalEvent(t('event.audioFallback'), 'warn');
 }
 
-function onActive<C extends EventChannel>(
-  channel: C,
-  take: (argument: EventArgument<C>) => void,
-  topic?: keyof typeof news,
-): void {
-  orvaneOn(channel, (argument) => {
-    if (!isOfActiveConnection(argument)) return;
-    if (topic) ++news[topic];
-    take(argument);
-  });
+function onActive<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void): void {
+  orvaneOn(channel, (argument) => isOfActiveConnection(argument) && take(argument));
 }
 
 /** All that the talk keys need to know, which work in every window. */
@@ -100,36 +93,26 @@ function followConnections(): void {
   following = true;
   orvaneOn('connection:on-connections-changed', (snapshot) => {
     const stillHere = sameConnection();
-    ++news.connections;
     takeSnapshot(snapshot);
     if (!stillHere() && listening) void loadActiveConnection();
   });
   // These come with the name of their connection around them, or bare.
-  onActive(
-    'connection:on-state-changed',
-    (event) => takeState(typeof event === 'string' ? event : event.state),
-    'state',
-  );
-  onActive('voice:on-state-changed', (voiceState) => set({ voiceState }), 'voice');
+  onActive('connection:on-state-changed', (event) => takeState(typeof event === 'string' ? event : event.state));
+  onActive('voice:on-state-changed', (voiceState) => set({ voiceState }));
 }
 
 /** For a window that shows nothing of the store. */
 export async function loadConnections(): Promise<void> {
   followConnections();
-  await Promise.all([
-    unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot),
-    refreshVoiceState(),
-  ]);
+  await Promise.all([refreshTabs(['connection:list']), refreshVoiceState()]);
 }
 
 function listen(): void {
   followConnections();
   if (get().followsTree)
-    onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event), 'tree');
-  onActive(
-    'connection:on-server-info-changed',
-    (event) => takeServerInfo('serverInfo' in event ? event.serverInfo : event),
-    'serverInfo',
+    onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event));
+  onActive('connection:on-server-info-changed', (event) =>
+    takeServerInfo('serverInfo' in event ? event.serverInfo : event),
   );
   onActive('connection:on-talking-changed', takeTalking);
   orvaneOn('forum:on-identity-changed', takeForumIdentity);

@@ -1,5 +1,5 @@
 // Microphone, speakers, being away and whispering.
-import { orvaneInvoke } from '../bridge';
+import { orvaneAsk, orvaneInvoke } from '../bridge';
 import type { Visit, VoiceState, WhisperTarget } from '../contract';
 import type { EventArgument } from '../contract/calls';
 import { t } from '../i18n';
@@ -7,7 +7,7 @@ import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { loadWhisperLists } from '../services/whisper/lists';
-import { get, here, isShown, news, set } from './access';
+import { get, here, isShown, set } from './access';
 import { pushLocalEvent, showToast } from './event-log';
 import { playSound } from './sounds';
 
@@ -84,11 +84,9 @@ function patchVoiceState(patch: Partial<VoiceState>): void {
 
 /** `expected` stands in when the engine does not answer. */
 export async function refreshVoiceState(expected: Partial<VoiceState> = {}): Promise<void> {
-  const before = news.voice;
-  const voiceState = await orvaneInvoke('voice:get-state').catch(() => null);
-  if (news.voice !== before) return;
+  const voiceState = await orvaneAsk('voice:on-state-changed', ['voice:get-state']).catch(() => null);
   if (voiceState) set({ voiceState });
-  else patchVoiceState(expected);
+  else if (voiceState === null) patchVoiceState(expected);
 }
 
 async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): Promise<void> {

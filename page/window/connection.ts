@@ -12,7 +12,6 @@ import type {
   EventArgument,
   EventChannel,
   Payload,
-  ServerInfo,
   TreeNode,
   Visit,
 } from '../contract';
@@ -195,75 +194,55 @@ export const useServerDraft = <Value extends string | Record<string, string>>(ab
 export const useServerForm = <Form extends object>(about: Subject, empty: Form, words: readonly (keyof Form)[]) =>
   useKeptForm(useServerPlace(about), empty, words);
 
-/** Hears an event of the window's connection only. */
-export function useConnectionEvent<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void) {
+/** Tells whether an event is about the window's connection. */
+function useOurs(): (event: unknown) => boolean {
   const { id } = useWindowConnection();
   const named = pinnedIn(useOpening().query);
   const pinned = named && (id ?? named);
-  const newest = useRef(take);
-  newest.current = take;
-  useEffect(
-    () =>
-      orvaneOn(channel, (argument) => {
-        const named = (argument as { connectionId?: string } | null)?.connectionId;
-        if (eventBelongsToPinnedConnection(named, pinned) && (!named || named === id)) newest.current(argument);
-      }),
-    [channel, pinned, id],
+  return useCallback(
+    (event) => {
+      const named = (event as { connectionId?: string } | null)?.connectionId;
+      return eventBelongsToPinnedConnection(named, pinned) && (!named || named === id);
+    },
+    [pinned, id],
   );
 }
 
-/** What the back end tells once on asking and then by event. An event that comes before the answer is newer than it. */
-function useTold<T>(
-  ask: (call: ConnectionCall) => Promise<T>,
-  channel: EventChannel,
-  read: (argument: never) => T | undefined,
-): T | undefined {
-  const { call, connected, visit } = useWindowConnection();
-  const [held, setHeld] = useState<{ visit: string; value: T }>();
-  const latest = useRef(visit);
-  const heard = useRef(0);
-  latest.current = visit;
-  const reader = useRef({ ask, read });
-  reader.current = { ask, read };
+/** Hears an event of the window's connection only. */
+export function useConnectionEvent<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void) {
+  const isOurs = useOurs();
+  const newest = useRef(take);
+  newest.current = take;
+  useEffect(() => orvaneOn(channel, (event) => isOurs(event) && newest.current(event)), [channel, isOurs]);
+}
 
-  const hold = useCallback((of: string, value?: T | null) => {
-    if (value != null && of === latest.current) setHeld({ visit: of, value });
-  }, []);
-  useConnectionEvent(channel, (argument) => {
-    heard.current++;
-    hold(latest.current, reader.current.read(argument as never));
-  });
+/** What the back end tells of the window's connection: its answer, and then each news. */
+function useTold<News extends EventChannel, Asked extends CommandChannel, T>(
+  channel: News,
+  question: Asked,
+  read: (told: EventArgument<News> | Answer<Asked>) => T | null | undefined,
+): T | undefined {
+  const { at, connected, visit } = useWindowConnection();
+  const isOurs = useOurs();
+  const [held, setHeld] = useState<{ visit: string; value: T }>();
   useEffect(() => {
     if (!connected) return;
-    const before = heard.current;
-    reader.current.ask(call).then(
-      (value) => before === heard.current && hold(visit, value),
-      () => {},
-    );
-  }, [call, connected, visit, hold]);
+    const take = (told: EventArgument<News> | Answer<Asked>) => {
+      const value = read(told);
+      if (value != null) setHeld({ visit, value });
+    };
+    return orvaneFollow(channel, [question, at] as never, take, undefined, isOurs);
+  }, [channel, question, read, at, connected, visit, isOurs]);
   return held?.visit === visit ? held.value : undefined;
 }
 
 const NO_TREE: TreeNode[] = [];
+const treeIn = (told: unknown) => treeForPinnedConnection(told);
+const serverInfoIn = (told: EventArgument<'connection:on-server-info-changed'> | null) =>
+  told && 'serverInfo' in told ? told.serverInfo : told;
 
 /** The channel tree of the window's connection. A large one comes ten times a second: only for windows that show it. */
-export function useTree(): TreeNode[] {
-  const { id } = useWindowConnection();
-  const pinned = pinnedIn(useOpening().query) && id;
-  const tree = useTold(
-    (call) => call('connection:get-tree'),
-    'connection:on-tree-changed',
-    (event) => treeForPinnedConnection(event, pinned),
-  );
-  return tree ?? NO_TREE;
-}
+export const useTree = () => useTold('connection:on-tree-changed', 'connection:get-tree', treeIn) ?? NO_TREE;
 
-export function useServerInfo(): ServerInfo | undefined {
-  return (
-    useTold<ServerInfo | null>(
-      (call) => call('connection:get-server-info'),
-      'connection:on-server-info-changed',
-      (event: EventArgument<'connection:on-server-info-changed'>) => ('serverInfo' in event ? event.serverInfo : event),
-    ) ?? undefined
-  );
-}
+export const useServerInfo = () =>
+  useTold('connection:on-server-info-changed', 'connection:get-server-info', serverInfoIn);

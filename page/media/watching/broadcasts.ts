@@ -49,10 +49,13 @@ export function useBroadcasters(): Broadcaster[] {
 /** The back end tells of every change, so asking once for each connection is enough. */
 export function followBroadcasts(connectionId: string | null): () => void {
   if (!connectionId) return () => {};
-  const stop = orvaneFollow('media:on-broadcasts', ['media:list-broadcasts', here()], (news) => {
-    if (!isOfActiveConnection(news)) return false;
-    useBroadcasts.setState({ list: Array.isArray(news) ? news : news.broadcasts });
-  });
+  const stop = orvaneFollow(
+    'media:on-broadcasts',
+    ['media:list-broadcasts', here()],
+    (known) => useBroadcasts.setState({ list: Array.isArray(known) ? known : known.broadcasts }),
+    undefined,
+    isOfActiveConnection,
+  );
   return () => {
     stop();
     useBroadcasts.setState({ list: [] });
