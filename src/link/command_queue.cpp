@@ -3,12 +3,14 @@
 #include "link/refusals.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 namespace orvane_yorn::link {
 namespace {
 
 constexpr Loop::Time longest_insistence = 30s;
 constexpr std::size_t most_tried = 100; // commands in a second
+constexpr double haste = 0.05; // on the way back: from one command a second to ten in eight seconds
 
 } // namespace
 
@@ -67,10 +69,11 @@ Loop::Time CommandQueue::turn_of(const Command& command)
     std::deque<Sent>& lately = pace.lately;
     while (!lately.empty() && lately.front().at + 1s <= now)
         lately.pop_front();
+    const std::size_t most = most_now();
     // The user needn't wait for what the program does by itself.
-    const std::size_t share = command.can_wait ? pace.most / 2 : command.is_by_itself ? pace.most * 4 / 5 : pace.most;
+    const std::size_t share = command.can_wait ? most / 2 : command.is_by_itself ? most * 4 / 5 : most;
     // Near the limit one goes after the other, or a refused one would come after those that were asked for later.
-    const bool may_be_refused = 2 * lately.size() >= pace.most && !std::ranges::all_of(lately, &Sent::is_answered);
+    const bool may_be_refused = 2 * lately.size() >= most && !std::ranges::all_of(lately, &Sent::is_answered);
     const bool is_full = lately.size() >= std::max<std::size_t>(share, 1) || may_be_refused;
     return std::max(
         {is_full ? lately.front().at + 1s : now, command.can_wait ? pace.next_in_passing : now, pace.quiet_until});
@@ -81,7 +84,7 @@ void CommandQueue::send_now(Place place, Entry entry)
     const Loop::Time now = Loop::here().now();
     pace.lately.push_back({place, now});
     if (entry.command.can_wait)
-        pace.next_in_passing = now + 5000ms / int(pace.most);
+        pace.next_in_passing = now + 5000ms / int(most_now());
     const Command command = entry.command;
     const Loop::Time patience = entry.patience;
     auto answered = [this, place, entry = std::move(entry)](Result<Rows> answer) {
@@ -104,22 +107,40 @@ void CommandQueue::take_answer(Place place, const Entry& entry, Result<Rows> ans
     send_what_may_go();
 }
 
+// What a server refuses may count as well, so whoever is refused again at once waits longer.
 void CommandQueue::slow_down(const Error& refusal)
 {
     const Loop::Time now = Loop::here().now();
-    if (now >= pace.quiet_until) // else it belongs to the same burst
-        pace.most = std::max<std::size_t>(pace.most * 2 / 3, 1);
-    pace.quiet_until = std::max<Loop::Time>(pace.quiet_until, now + wanted_pause(refusal));
+    if (now >= pace.quiet_until) { // else it belongs to the same burst
+        pace.too_many = most_now();
+        pace.most = std::max(first_pace, pace.too_many * 2 / 3);
+        pace.refused_in_a_row = std::min(pace.refused_in_a_row + 1, 3);
+    }
+    const Loop::Time pause = std::max<Loop::Time>(wanted_pause(refusal), 500ms * (1 << pace.refused_in_a_row));
+    pace.quiet_until = std::max(pace.quiet_until, now + pause);
     pace.refusal = refusal;
 }
 
 // A server that takes all that it gets may bear more.
 void CommandQueue::try_more()
 {
-    if (pace.refusal || pace.lately.size() < pace.most || pace.most >= most_tried || ++pace.borne < 5)
+    pace.refused_in_a_row = 0;
+    if (pace.lately.size() < pace.most || pace.most >= most_tried || ++pace.borne < 5)
         return;
     pace.borne = 0;
     ++pace.most;
+}
+
+// After a refusal two thirds of what was too many, soon nearly as many again, and after some hesitation ever more: a
+// limit that stays is met seldom, and one that was there for a moment is soon forgotten.
+std::size_t CommandQueue::most_now() const
+{
+    if (!pace.refusal)
+        return pace.most;
+    const double since = std::chrono::duration<double>(Loop::here().now() - pace.quiet_until).count();
+    const double hesitation = std::cbrt(double(pace.too_many) / 3 / haste);
+    const double regained = double(pace.too_many) + haste * std::pow(since - hesitation, 3);
+    return std::size_t(std::clamp(regained, 1.0, double(pace.most)));
 }
 
 } // namespace orvane_yorn::link

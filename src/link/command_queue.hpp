@@ -37,8 +37,10 @@ private:
         bool is_answered = false;
     };
     struct Pace {
-        std::size_t most; // commands in a second
+        std::size_t most; // commands in a second, unless some were refused lately
+        std::size_t too_many = 0; // were refused last
         std::optional<Error> refusal; // the last one for its sake
+        int refused_in_a_row = 0;
         Loop::Time quiet_until{}, next_in_passing{};
         std::deque<Sent> lately; // within the last second
         int borne = 0; // since it was last given more
@@ -49,6 +51,7 @@ private:
     void take_answer(Place place, const Entry& entry, Result<Rows> answer);
     void slow_down(const Error& refusal);
     void try_more();
+    std::size_t most_now() const;
     // As far as it is known now.
     Loop::Time turn_of(const Command& command);
 

@@ -3,6 +3,7 @@
 #include "support/loop.hpp"
 
 #include <gmock/gmock.h>
+#include <numeric>
 
 namespace orvane_yorn::link {
 namespace {
@@ -76,6 +77,40 @@ TEST_F(Queue, WhateverAServerBearsAllArriveInTheirOrderAndNobodyIsBanned)
         EXPECT_EQ(done.size(), 80u) << server;
         EXPECT_TRUE(server == 0 || most <= 3 * server) << server << " " << most;
     }
+    EXPECT_EQ(failures, 0);
+}
+
+TEST_F(Queue, ALastingLimitIsFoundAgainAndAgainAndAMomentOfStrictnessIsSoonOver)
+{
+    // What the server does in each second for somebody who always wants more.
+    auto curve = [this](int seconds) {
+        std::vector<std::size_t> done_in;
+        for (int second = 0; second < seconds; ++second) {
+            done.clear();
+            pass(1s);
+            done_in.push_back(done.size());
+            ask_in_turn(int(done.size()));
+        }
+        return done_in;
+    };
+    auto sum = [](const std::vector<std::size_t>& curve) { return std::accumulate(curve.begin(), curve.end(), 0u); };
+
+    for (int number = 0; number < 50; ++number)
+        ask_in_turn(1);
+    for (const std::size_t lasting : {3, 8, 15}) {
+        bears = lasting;
+        curve(10);
+        most = 0;
+        const auto found = curve(60);
+        EXPECT_GE(sum(found), 60 * lasting * 7 / 10) << lasting << ": " << testing::PrintToString(found);
+        EXPECT_LE(most, lasting + 1);
+    }
+    bears = 1;
+    const auto strict = curve(30);
+    EXPECT_GE(sum(strict), 20u) << testing::PrintToString(strict);
+    bears = 0;
+    const auto lenient = curve(12);
+    EXPECT_GE(lenient.back(), 10u) << testing::PrintToString(lenient);
     EXPECT_EQ(failures, 0);
 }
 
