@@ -13,13 +13,14 @@ import { ContextMenuHost } from './views/context-menu/ContextMenu';
 import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
 import { viewOf } from './views/routes';
+import { NotSentYet } from './views/shared/NotSentYet';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { refuseLongPastes } from './views/window/long-pastes';
 import { ServerLost } from './views/window/ServerLost';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
 import { closeWithPinnedConnection } from './window/connection';
-import { shareDrafts } from './window/drafts';
+import { followDrafts } from './window/drafts';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 import { hasChannelTree } from './window/windows';
@@ -32,7 +33,7 @@ const View = viewOf(route);
 void textsLoaded.then(start);
 
 function start(): void {
-  shareDrafts();
+  followDrafts();
   refuseLongPastes();
   if (route) closeWithPinnedConnection();
   else followEventLog();
@@ -50,6 +51,7 @@ function start(): void {
         {route ? (
           <WindowFrame>
             <ServerLost />
+            <NotSentYet />
             {view}
           </WindowFrame>
         ) : (

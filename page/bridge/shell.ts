@@ -38,11 +38,11 @@ export function shell(): Shell {
 
 type MayClose = () => boolean | Promise<boolean>;
 
-const holds = new Set<{ mayClose: MayClose }>();
+const holds = new Set<{ mayClose: MayClose; onClose(): void }>();
 
-/** For what must not be torn off: until the answer is called, the window closes only if this allows it. */
-export function holdWindowOpen(mayClose: MayClose = () => false): () => void {
-  const hold = { mayClose };
+/** Until the answer is called, the window closes only if this allows it, and hears when its user closes it. */
+export function holdWindowOpen(mayClose: MayClose = () => false, onClose = () => {}): () => void {
+  const hold = { mayClose, onClose };
   const tell = () => window.yornShell?.hold(holds.size > 0).catch(() => {});
   holds.add(hold);
   void tell();
@@ -52,13 +52,15 @@ export function holdWindowOpen(mayClose: MayClose = () => false): () => void {
   };
 }
 
-/** However it is closed: by its buttons, by a key or by the desktop. */
+/** However its user closes it: by its buttons, by a key or by the desktop. */
 export async function closeWindow(): Promise<void> {
-  for (const { mayClose } of [...holds]) if (!(await mayClose())) return;
+  const held = [...holds];
+  for (const { mayClose } of held) if (!(await mayClose())) return;
+  for (const { onClose } of held) onClose();
   await leaveWindow();
 }
 
-/** Without asking what holds it. */
+/** By the program: what is still unsent in it waits. */
 export async function leaveWindow(): Promise<void> {
   try {
     await shell().close();

@@ -2,6 +2,8 @@
 import { useCallback, useSyncExternalStore } from 'react';
 
 export const TREE_CACHE_KEY = 'orvane.treeCache.v1';
+/** What is begun and not sent, each under a key of its own. */
+export const DRAFTS = 'orvane.draft.';
 export const WRITTEN = 'orvane-setting-changed';
 export const REFUSED = 'orvane-setting-refused';
 

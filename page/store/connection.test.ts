@@ -209,9 +209,13 @@ describe('when connected', () => {
     expect(draftIn(draftPlace(mainStore(), 'server-root'))).toBe('');
   });
 
-  test('two tabs on one server have drafts of their own, and whoever comes back in another tab finds theirs', () => {
+  test('two identities on one server have drafts of their own, and whoever comes back in another tab finds theirs', () => {
     const show = (activeConnectionId: string, ids: string[]) => {
-      const connections = tabs(null, ids).connections.map((tab) => ({ ...tab, address: 'home.test' }));
+      const connections = tabs(null, ids).connections.map((tab) => ({
+        ...tab,
+        address: 'home.test',
+        identity: tab.id === 'b' ? 'second' : 'first',
+      }));
       backEnd.emit('connection:on-connections-changed', { activeConnectionId, connections });
       return ['server-root', 'pm-7'].map((chat) => draftIn(draftPlace(mainStore(), chat)));
     };

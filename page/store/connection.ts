@@ -24,7 +24,6 @@ import { hasRoute, isMainWindow } from '../window/windows';
 import { get, isConnected, refresh, sameConnection, set } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
-import { takeOverDrafts } from './drafts';
 import { pushError } from './event-log';
 import { hearMissed } from './incoming';
 import { dropRequests } from './moderation';
@@ -234,7 +233,6 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     ),
   };
   forgetClosed(staying);
-  takeOverDrafts(connections);
   // Only the main window records, but the last server may have been left in another one.
   if (activeConnectionId === null && before.activeConnectionId !== null && before.recording)
     void get().toggleRecording();

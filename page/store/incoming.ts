@@ -21,6 +21,7 @@ import {
   nicknameOf,
   uniqueIdOf,
 } from '../services/tree/nodes';
+import { moveDraft } from '../window/drafts';
 import { get, isOfActiveConnection, isShown, set } from './access';
 import { wordsForAccount } from './accounts';
 import {
@@ -33,7 +34,7 @@ import {
   unreadOf,
   withTab,
 } from './chat';
-import { draftPlace, moveDraft } from './drafts';
+import { draftPlace } from './drafts';
 import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 

@@ -10,11 +10,11 @@ type Props = Omit<FormHTMLAttributes<HTMLFormElement>, 'onSubmit'> & {
 };
 
 /**
- * Finds what isn't wholly a number in a field for one, such as "30m" or "1.000". Its value may be empty, which can stand
- * for "for ever", or only a beginning.
+ * Finds what must be put right first. What isn't wholly a number, such as "30m" or "1.000", may have the value "", which
+ * can stand for "for ever"; a password or a choice may have been lost since it was made.
  */
-export function hasUnclearNumber(form: HTMLFormElement): boolean {
-  const field = [...form.querySelectorAll('input')].find(
+export function hasUnclearField(form: HTMLFormElement): boolean {
+  const field = [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')].find(
     ({ validity, dataset }) => validity.badInput || dataset.unclear,
   );
   field?.focus();
@@ -27,7 +27,7 @@ export const Form = ({ onSubmit, onCancel, ...rest }: Props) => (
     noValidate
     onSubmit={(event) => {
       event.preventDefault();
-      if (!hasUnclearNumber(event.currentTarget)) void onSubmit?.();
+      if (!hasUnclearField(event.currentTarget)) void onSubmit?.();
     }}
     onKeyDown={(event) => {
       if (event.key !== 'Escape' || event.defaultPrevented || !onCancel) return;

@@ -13,7 +13,7 @@ import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
 import { IconButton } from './Button';
-import { hasUnclearNumber } from './Form';
+import { hasUnclearField } from './Form';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
@@ -84,7 +84,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     event.stopPropagation();
-    if (!hasUnclearNumber(event.currentTarget)) onSubmit?.();
+    if (!hasUnclearField(event.currentTarget)) onSubmit?.();
   };
 
   return createPortal(

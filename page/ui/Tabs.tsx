@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, type WheelEvent } from 'react';
 import { IconButton, onFirstClick } from './Button';
 import { classes } from './classes';
-import { hasUnclearNumber } from './Form';
+import { hasUnclearField } from './Form';
 import { indexAfterKey } from './keys';
 
 export interface Tab<Id extends string = string> {
@@ -43,7 +43,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, classNam
   /** Of a form, a tab takes along what is typed in its fields: one that can't be understood has to be put right first. */
   function choose(id: Id) {
     const form = row.current!.closest('form');
-    if (!form || !hasUnclearNumber(form)) onChange(id);
+    if (!form || !hasUnclearField(form)) onChange(id);
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>, index: number) {

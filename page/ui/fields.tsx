@@ -7,6 +7,8 @@ import {
   type TextareaHTMLAttributes,
   useId,
 } from 'react';
+import { t, useI18n } from '../i18n';
+import { Button } from './Button';
 import { classes } from './classes';
 import './controls.css';
 import { SecretInput } from './SecretInput';
@@ -48,15 +50,22 @@ export function Field({ label, hint, error, className, children }: Labelled & { 
   );
 }
 
-export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttributes<HTMLInputElement>, string>>(
-  ({ label, hint, error, className, onChange, ...rest }, ref) => (
-    <Field {...{ label, hint, error, className }}>
+type TextFieldProps = Omit<Control<InputHTMLAttributes<HTMLInputElement>, string>, 'value'> & {
+  /** Null for a password that was typed and not kept: until somebody says what it is, its form isn't handed in. */
+  value: string | null;
+};
+
+export const TextField = forwardRef<HTMLInputElement, TextFieldProps>(
+  ({ label, hint, error, className, value, onChange, ...rest }, ref) => (
+    <Field {...{ label, hint, className }} error={value === null ? <NotKept onEmpty={() => onChange('')} /> : error}>
       {(wiring) => (
         <SecretInput
           ref={ref}
           className="yorn-input"
           spellCheck={false}
           autoComplete="off"
+          data-unclear={value === null || undefined}
+          value={value ?? ''}
           onChange={(event) => onChange(event.target.value)}
           {...wiring}
           {...rest}
@@ -65,6 +74,15 @@ export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttribute
     </Field>
   ),
 );
+
+function NotKept({ onEmpty }: { onEmpty(): void }) {
+  const { t } = useI18n();
+  return (
+    <>
+      {t('common.passwordNotKept')} <Button onClick={onEmpty}>{t('common.leaveEmpty')}</Button>
+    </>
+  );
+}
 
 type TextAreaProps = Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string> & {
   /** Says below how much of `maxLength` is used. */
@@ -93,24 +111,34 @@ export interface Option<Value extends string = string> {
   disabled?: boolean;
 }
 
+type SelectProps<Value extends string> = Control<SelectHTMLAttributes<HTMLSelectElement>, Value> & {
+  options: readonly Option<Value>[];
+  /** For what may vanish after it was chosen: it is to be chosen again. A list of one is still to come. */
+  mayGo?: boolean;
+};
+
 export function Select<Value extends string>({
   label,
   hint,
   error,
   className,
   options,
+  mayGo,
   onChange,
   ...rest
-}: Control<SelectHTMLAttributes<HTMLSelectElement>, Value> & { options: readonly Option<Value>[] }) {
+}: SelectProps<Value>) {
+  const isGone = mayGo && options.length > 1 && !options.some(({ value }) => value === rest.value);
   return (
-    <Field {...{ label, hint, error, className }}>
+    <Field {...{ label, hint, className }} error={isGone ? t('common.choiceGone') : error}>
       {(wiring) => (
         <select
           className="yorn-input"
+          data-unclear={isGone || undefined}
           onChange={(event) => onChange(event.target.value as Value)}
           {...wiring}
           {...rest}
         >
+          {isGone && <option value={rest.value} hidden />}
           {options.map((option) => (
             <option key={option.value} value={option.value} disabled={option.disabled}>
               {option.label}

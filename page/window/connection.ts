@@ -17,7 +17,7 @@ import type {
 } from '../contract';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
-import { draftPlace, holdsDraft, moveDraft, useKept, useKeptForm } from './drafts';
+import { draftPlace, holdsDraft, moveDraft, useForm } from './drafts';
 import { type Opening, openingNow, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
@@ -118,8 +118,8 @@ export interface WindowConnection {
   id: string | null;
   /** The tab's name. */
   label: string;
-  /** The server's address, also once the window has lost it: what is written about the server is kept by it. */
-  server: string;
+  /** Also once the window has lost it. */
+  tab: ConnectionTabInfo | undefined;
   /** A pinned window that stays for what is written there, after its connection has ended. */
   isLost: boolean;
   /** False also while the connection is being restored. */
@@ -164,7 +164,7 @@ export function useWindowConnection(): WindowConnection {
   return {
     id,
     label: shownTab?.label ?? '',
-    server: shownTab?.address ?? '',
+    tab: shownTab,
     isLost,
     connected: tab?.state === 'connected',
     visit: isLost ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
@@ -175,24 +175,21 @@ export function useWindowConnection(): WindowConnection {
   };
 }
 
-type Subject = readonly (string | number | null | undefined)[];
+/** For a field beside a form. Null says that one was typed and isn't known any more. */
+export const NO_PASSWORD = { password: '' as string | null };
 
-function useServerPlace(about: Subject): string {
-  const { server } = useWindowConnection();
-  const place = draftPlace(server, ...about);
-  const placeBefore = draftPlace('', ...about);
+/** A form about something on the window's server. It is kept for the server and for who writes there. */
+export function useServerForm<Form extends string | object>(
+  about: readonly (string | number | null | undefined)[],
+  empty: Form,
+) {
+  const { tab } = useWindowConnection();
+  const place = draftPlace(tab, ...about);
+  const placeBefore = draftPlace(null, ...about);
   // The first letters may come before the first answer about the connections.
   useLayoutEffect(() => moveDraft(placeBefore, place), [placeBefore, place]);
-  return place;
+  return useForm(place, empty);
 }
-
-/** Like `useState`, for what somebody writes about something on the window's server. */
-export const useServerDraft = <Value extends string | Record<string, string>>(about: Subject, empty: Value) =>
-  useKept(useServerPlace(about), empty);
-
-/** For a whole form, of which only the words outlive the window. */
-export const useServerForm = <Form extends object>(about: Subject, empty: Form, words: readonly (keyof Form)[]) =>
-  useKeptForm(useServerPlace(about), empty, words);
 
 /** Tells whether an event is about the window's connection. */
 function useOurs(): (event: unknown) => boolean {

@@ -1,67 +1,65 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
-import { draftIn, draftPlace, forgetDrafts, holdsDraft, keepDraft, shareDrafts, useKeptForm, useKeptText } from './drafts';
+import { closeWindow, leaveWindow } from '../bridge';
+import { draftIn, draftPlace, followDrafts, forgetDrafts, keepDraft, useForm, useReturned } from './drafts';
 
-/** The keeper's other end: what the other windows hear, and what they say. */
-function otherWindow() {
-  const channel = new BroadcastChannel('orvane.windows');
-  onTestFinished(() => channel.close());
-  const heard: { topic: string; value: unknown }[] = [];
-  let onHeard = () => {};
-  channel.onmessage = ({ data }) => {
-    heard.push(data);
-    onHeard();
-  };
-  return {
-    say: (topic: string, value: unknown = null) => channel.postMessage({ topic, value }),
-    async hears(topic: string) {
-      while (!heard.some((message) => message.topic === topic)) await new Promise<void>((next) => (onHeard = next));
-      return heard.splice(0).find((message) => message.topic === topic)!.value;
-    },
-  };
+const AT_HOME = { address: 'home.test', identity: 'first' };
+const EMPTY = { topic: '', limit: 0, password: '' as string | null };
+
+const open = (place = 'form') =>
+  renderHook(() => {
+    const [form, set] = useForm(place, EMPTY);
+    return { form, set, beginAfresh: useReturned() };
+  });
+const write = ({ result }: ReturnType<typeof open>, change: Partial<typeof EMPTY>) =>
+  act(() => result.current.set((old) => ({ ...old, ...change })));
+
+function openAsWindow() {
+  location.hash = '#dialog/form';
+  onTestFinished(() => void (location.hash = ''));
+  return open();
 }
 
-test('the main window hands what was written to each window that opens, and that shows it', async () => {
-  const place = draftPlace('home.test', 'message', 'uid-Kim');
-  const other = otherWindow();
-  shareDrafts();
-  keepDraft(place, 'Hello');
-  await other.hears('draft-kept');
-  other.say('drafts-asked');
-  expect(await other.hears('drafts-told')).toEqual([[place, 'Hello']]);
+test('what was taken from the user comes back whole and marked, and of a password only that there was one', () => {
+  const first = open();
+  write(first, { topic: 'Chess' });
+  write(first, { limit: 7, password: 'secret' });
+  expect(first.result.current).toMatchObject({ form: { password: 'secret' }, beginAfresh: undefined });
+  first.unmount();
+  expect(JSON.stringify(localStorage)).not.toContain('secret');
 
-  // The page is ended, and made anew.
-  forgetDrafts();
-  shareDrafts();
-  expect([draftIn(place), await other.hears('drafts-told')]).toEqual(['Hello', [[place, 'Hello']]]);
-
-  onTestFinished(() => void (location.hash = ''));
-  location.hash = '#dialog/admin-tool';
-  keepDraft(place, undefined);
-  shareDrafts();
-  await other.hears('drafts-asked');
-  const { result, unmount } = renderHook(() => useKeptText(place));
-  expect([result.current[0], holdsDraft()]).toEqual(['', false]);
-  await act(async () => {
-    other.say('drafts-told', [[place, 'Hello']]);
-    await expect.poll(holdsDraft).toBe(true);
-  });
-  expect(result.current[0]).toBe('Hello');
-  act(() => result.current[1](''));
-  expect(await other.hears('draft-kept')).toEqual([place, undefined]);
-  expect(holdsDraft()).toBe(false);
-  unmount();
+  forgetDrafts(); // as the next page, or the next start
+  followDrafts();
+  const { result } = open();
+  expect(result.current.form).toEqual({ topic: 'Chess', limit: 7, password: null });
+  act(() => result.current.beginAfresh!());
+  expect(result.current).toMatchObject({ form: EMPTY, beginAfresh: undefined });
 });
 
-test('of a form only the words outlive their window, and no switch that was tried', () => {
-  const open = () => renderHook(() => useKeptForm('form', { topic: '', limit: 0, isDefault: false }, ['topic']));
-  const first = open();
-  act(() => {
-    const [, set] = first.result.current;
-    set((old) => ({ ...old, limit: 7, isDefault: true }));
-    set((old) => ({ ...old, topic: 'Chess' }));
-  });
-  expect(first.result.current[0]).toEqual({ topic: 'Chess', limit: 7, isDefault: true });
-  first.unmount();
-  expect(open().result.current[0]).toEqual({ topic: 'Chess', limit: 0, isDefault: false });
+test.each([
+  ['closed by hand', 'a line', closeWindow, undefined],
+  ['closed by hand with a longer text', 'two\nlines', closeWindow, { topic: 'two\nlines', limit: 7, password: '' }],
+  ['closed by the program', 'a line', leaveWindow, { topic: 'a line', limit: 7, password: '' }],
+])('a form that is %s', async (_, topic, close, kept) => {
+  const form = openAsWindow();
+  write(form, { topic, limit: 7 });
+  await act(close);
+  form.unmount();
+  expect(draftIn('form')).toEqual(kept);
+});
+
+test('another window shows what is written in this one', () => {
+  followDrafts();
+  keepDraft('form', { ...EMPTY, topic: 'Chess' });
+  const text = localStorage.getItem('orvane.draft.form')!;
+  keepDraft('form', undefined);
+  localStorage.setItem('orvane.draft.form', text);
+  const { result } = open();
+  act(() => void window.dispatchEvent(new StorageEvent('storage', { key: 'orvane.draft.form' })));
+  expect(result.current.form.topic).toBe('Chess');
+});
+
+test('what one writes is kept for who writes it, and where', () => {
+  const places = [AT_HOME, { ...AT_HOME, identity: 'second' }, { ...AT_HOME, address: 'work.test' }];
+  expect(new Set(places.map((at) => draftPlace(at, 'poke', 'uid-Kim'))).size).toBe(3);
 });

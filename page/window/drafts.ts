@@ -1,90 +1,99 @@
-// What the user has begun to write, under all forms and editors. It belongs to what it is about and not to the window in
-// which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
-// others, letter by letter and in memory only. It keeps words and nothing else: nobody remembers a switch that was tried,
-// or sees that it would be sent along. No password may come here.
-import { useCallback, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
-import { isSame, only } from '../lib/compare';
-import { keepInSession, keptInSession, sessionKeys } from '../lib/outlive';
-import { onTold, tell, topic } from './tell';
+// What the user has begun and not sent, under all forms and chats. It belongs to who writes, to what it is about and to
+// the server, not to the window in which it is typed. All forms have one rule. One that its user closes is given up, but
+// for a longer text. What is taken from them comes back whole, words and choices, and is marked: by a kick, by the end of
+// a page or of the program, or by a window that turns to something else. Of a password only null is kept.
+import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExternalStore } from 'react';
+import { holdWindowOpen } from '../bridge';
+import type { ConnectionTabInfo } from '../contract';
+import { isSame } from '../lib/compare';
+import { asRecord, DRAFTS, readJson, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
 
-const PREFIX = 'orvane.draft.';
+const KEPT_MS = 60 * 24 * 3600 * 1000;
+/** Longer than one line: nobody writes that again for one key pressed in error. */
+const LONG = 80;
+
 const drafts = new Map<string, unknown>();
+/** The forms that the window shows, by their places. */
+const shown = new Set<{ place: string }>();
+/** Those in which all was written since they show. */
+const begun = new Set<string>();
 const listeners = new Set<() => void>();
 let changes = 0;
 
-type Entry = [place: string, draft: unknown];
-const KEPT = topic<Entry>('draft-kept');
-const ASKED = topic('drafts-asked');
-const TOLD = topic<Entry[]>('drafts-told');
-
-function take([place, draft]: Entry): void {
-  if (draft === undefined) drafts.delete(place);
-  else drafts.set(place, draft);
-  if (!hasRoute()) keepInSession(PREFIX + place, draft);
+function tellOfChange(): void {
   changes++;
   for (const listener of listeners) listener();
 }
 
-/** Called once, for the life of the window. */
-export function shareDrafts(): void {
-  onTold(KEPT, take);
-  if (!hasRoute()) {
-    const kept = sessionKeys().filter((key) => key.startsWith(PREFIX));
-    for (const key of kept) drafts.set(key.slice(PREFIX.length), keptInSession(key));
-    const answer = () => tell(TOLD, [...drafts]);
-    onTold(ASKED, answer);
-    // All pages end together, and another window may have asked before this one could hear it.
-    return answer();
-  }
-  onTold(TOLD, (known) => known.filter(([place]) => !drafts.has(place)).forEach(take));
-  tell(ASKED, null);
+function take(place: string, draft: unknown): void {
+  if (draft === undefined) drafts.delete(place);
+  else drafts.set(place, draft);
+  tellOfChange();
 }
 
-/** By the server's address, since a tab keeps its id when it enters another one, and then by whatever it is about. */
-export const draftPlace = (server: string, ...about: (string | number | null | undefined)[]) =>
-  JSON.stringify([server, ...about]);
+function read(key: string | null): void {
+  if (!key?.startsWith(DRAFTS)) return;
+  const { at, draft } = asRecord(readJson(key));
+  if (Date.now() - Number(at) > KEPT_MS) writeSetting(key, null);
+  else take(key.slice(DRAFTS.length), draft);
+}
+
+/** Called once, for the life of the window. */
+export function followDrafts(): void {
+  Object.keys(localStorage).forEach(read);
+  window.addEventListener('storage', ({ key }) => read(key));
+}
+
+type Person = Pick<ConnectionTabInfo, 'address' | 'identity'>;
+
+/** On which server, as whom, and then whatever it is about. Nothing stands for what is the same on all servers. */
+export const draftPlace = (at: Person | null | undefined, ...about: (string | number | null | undefined)[]) =>
+  JSON.stringify([at?.address, at?.identity, ...about]);
 
 export const draftIn = (place: string) => drafts.get(place);
-export const draftPlaces = () => [...drafts.keys()];
+
+const withoutPasswords = (name: string, value: unknown) =>
+  /password/i.test(name) && typeof value === 'string' && value ? null : value;
 
 /** Nothing empties the place. */
 export function keepDraft(place: string, draft: unknown): void {
   if (draft === undefined && !drafts.has(place)) return;
-  take([place, draft]);
-  tell(KEPT, [place, draft]);
+  take(place, draft);
+  const kept = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutPasswords);
+  writeSetting(DRAFTS + place, kept);
 }
 
 /** What it is about has got another name. */
 export function moveDraft(from: string, to: string): void {
   if (from === to || !drafts.has(from)) return;
-  if (!drafts.has(to)) keepDraft(to, drafts.get(from));
+  if (!drafts.has(to)) {
+    begun.add(to);
+    keepDraft(to, drafts.get(from));
+  }
   keepDraft(from, undefined);
 }
 
-const textsIn = (draft: unknown): string[] =>
-  typeof draft === 'string' ? [draft.trim()] : Object.values(draft ?? {}).flatMap(textsIn);
-
-/** All that quitting would lose: of each form the longest text. */
-export const begunTexts = () =>
-  [...drafts.values()]
-    .map((draft) => textsIn(draft).reduce((longest, text) => (text.length > longest.length ? text : longest), ''))
-    .filter(Boolean);
-
 /** Every test begins with none. */
-export const forgetDrafts = () => drafts.clear();
-
-const shownHere = new Set<{ place: string }>();
+export const forgetDrafts = () => [drafts, begun].forEach((all) => all.clear());
 
 /** Whether this window shows something that was written and not sent. */
-export const holdsDraft = () => [...shownHere].some(({ place }) => drafts.has(place));
+export const holdsDraft = () => [...shown].some(({ place }) => drafts.has(place));
+
+const isLong = (draft: unknown): boolean =>
+  typeof draft === 'string' ? draft.length > LONG || draft.includes('\n') : Object.values(draft ?? {}).some(isLong);
+
+/** What the window shows beside a longer text belongs to it. */
+function giveUp(place: string): void {
+  if (![...shown].some((form) => isLong(drafts.get(form.place)))) keepDraft(place, undefined);
+}
 
 function follow(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-/** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent, or knowingly given up. */
+/** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent. */
 export function useKept<Value extends string | object>(place: string, empty: Value) {
   // React would look at one place only a moment late when another takes its turn, and take back a letter typed meanwhile.
   useSyncExternalStore(follow, () => changes);
@@ -92,11 +101,6 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   const kept = drafts.get(place) as Value | undefined;
   const nothing = useRef(empty);
   nothing.current = empty;
-  useEffect(() => {
-    const shown = { place };
-    shownHere.add(shown);
-    return () => void shownHere.delete(shown);
-  }, [place]);
   // After sending, the server says the same.
   const isKnown = kept !== undefined && isSame(kept, empty);
   useEffect(() => {
@@ -105,6 +109,7 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   const set = useCallback(
     (change: Value | ((old: Value) => Value)) => {
       const next = typeof change === 'function' ? change((drafts.get(place) as Value) ?? nothing.current) : change;
+      if (!drafts.has(place)) begun.add(place);
       keepDraft(place, isSame(next, nothing.current) ? undefined : next);
       show(); // React begins to follow a moment after a field can be typed in
     },
@@ -113,24 +118,35 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   return [kept ?? empty, set] as const;
 }
 
-/** Like `useKept`, for a whole form: of its fields only those that hold words outlive the window. */
-export function useKeptForm<Form extends object>(place: string, empty: Form, words: readonly (keyof Form)[]) {
-  const isWord = (name: keyof Form) => words.includes(name);
-  const [texts, keep] = useKept<Partial<Form>>(place, only(empty, isWord));
-  const others = useRef<Partial<Form>>({});
-  const nothing = useRef(empty);
-  nothing.current = empty;
-  const set = useCallback(
-    (change: Form | ((old: Form) => Form)) =>
-      keep((latest) => {
-        const old = { ...nothing.current, ...others.current, ...latest };
-        const next = typeof change === 'function' ? change(old) : change;
-        others.current = only(next, (name) => !isWord(name) && !isSame(next[name], nothing.current[name]));
-        return only(next, isWord);
-      }),
-    [keep],
+/** The same for a form. A dialog or a part of a window sets it back when it is closed by hand; a window's own go with it. */
+export function useForm<Value extends string | object>(place: string, empty: Value) {
+  const isKept = drafts.has(place);
+  useLayoutEffect(() => {
+    const form = { place };
+    shown.add(form);
+    tellOfChange();
+    return () => {
+      shown.delete(form);
+      begun.delete(place);
+      tellOfChange();
+    };
+  }, [place]);
+  useEffect(
+    () =>
+      isKept && hasRoute()
+        ? holdWindowOpen(
+            () => true,
+            () => giveUp(place),
+          )
+        : undefined,
+    [place, isKept],
   );
-  return [{ ...empty, ...others.current, ...texts }, set] as const;
+  return useKept(place, empty);
 }
 
-export const useKeptText = (place: string) => useKept<string>(place, '');
+/** What has come back into the window's forms, and what gives it up. */
+export function useReturned(): (() => void) | undefined {
+  useSyncExternalStore(follow, () => changes);
+  const places = [...shown].map(({ place }) => place).filter((place) => drafts.has(place) && !begun.has(place));
+  return places.length > 0 ? () => places.forEach((place) => keepDraft(place, undefined)) : undefined;
+}

@@ -1,6 +1,6 @@
 // The back end tells the user, once for all windows, when settings are not being saved.
 import { isOrvaneAvailable, shell } from '../bridge';
-import { REFUSED, TREE_CACHE_KEY, WRITTEN } from '../lib/settings';
+import { DRAFTS, REFUSED, TREE_CACHE_KEY, WRITTEN } from '../lib/settings';
 import { isMainWindow } from './windows';
 
 const CHECK_AFTER_MS = 2000;
@@ -14,7 +14,7 @@ export function watchStorage(): void {
   // On a full disk the web view takes every write and loses it without a word, so the disk itself has to be tried.
   let due: number | undefined;
   const checkSoon = (key: string | null) => {
-    if (key === TREE_CACHE_KEY) return;
+    if (key === TREE_CACHE_KEY || key?.startsWith(DRAFTS)) return;
     due ??= window.setTimeout(() => {
       due = undefined;
       void shell().noteStorage('written');

@@ -1,8 +1,7 @@
-import { closeWindow } from '../bridge';
 import { useAction } from './use-action';
 import { useCloseWhenDone } from './use-window';
 
-/** For a window that sends one thing and is done. `onDone` is called when that was sent or given up. */
+/** For a window that sends one thing and is done. `onDone` is called when that was sent. */
 export function useSending(onDone: () => void) {
   const action = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
@@ -12,10 +11,6 @@ export function useSending(onDone: () => void) {
       if (!(await action.run(work))) return;
       onDone();
       await closeWhenDone();
-    },
-    cancel(): void {
-      onDone();
-      void closeWindow();
     },
   };
 }

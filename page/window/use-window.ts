@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
+import { closeWindow, holdWindowOpen, leaveWindow, orvaneSend } from '../bridge';
 
 /** What the view calls its window; "" until it does. */
 export const useOwnTitle = create(() => '');
@@ -46,7 +46,7 @@ export function useCloseWhenDone(): () => Promise<void> {
     return () => void (isShown.current = false);
   }, []);
   return useCallback(async () => {
-    if (isShown.current) await closeWindow();
+    if (isShown.current) await leaveWindow();
   }, []);
 }
 

@@ -4,7 +4,7 @@ import { askedOnce } from '../lib/asked-once';
 import { orderedSender } from '../lib/ordered-sender';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
-import { closeWithPinnedConnection, useServerDraft, useTree, useWindowConnection } from './connection';
+import { closeWithPinnedConnection, useServerForm, useTree, useWindowConnection } from './connection';
 import { usePing } from './ping';
 import { useAction } from './use-action';
 import { useConnectionLoader, useLoader } from './use-loader';
@@ -148,7 +148,7 @@ test('with something unsent a pinned window outlives its connection, and goes on
   closeWithPinnedConnection();
   const { result } = renderHook(() => ({
     connection: useWindowConnection(),
-    text: useServerDraft<string>(['channel', 'ch-1'], ''),
+    text: useServerForm<string>(['channel', 'ch-1'], ''),
   }));
   const become = (...ids: string[]) =>
     act(async () => {
@@ -165,7 +165,7 @@ test('with something unsent a pinned window outlives its connection, and goes on
   await become('a', 'd'); // the same user's other identity
   const { visit } = result.current.connection;
   expect(result.current).toMatchObject({
-    connection: { id: null, isLost: true, server: 'b.test' },
+    connection: { id: null, isLost: true, tab: { address: 'b.test' } },
     text: ['half', expect.anything()],
   });
   expect([visit, backEnd.windowOperations]).toEqual([expect.stringMatching(/^b/), []]);

@@ -1,12 +1,12 @@
 import { useI18n } from '../../i18n';
 import { TextArea } from '../../ui';
-import { useServerDraft } from '../../window/connection';
+import { useServerForm } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
 export function ComplaintForm({ target: { db, name } }: ToolProps) {
   const { t } = useI18n();
-  const [message, setMessage] = useServerDraft<string>(['complaint', db], '');
+  const [message, setMessage] = useServerForm<string>(['complaint', db], '');
   return (
     <SendForm
       label={t('adminTools.complaintAbout')}

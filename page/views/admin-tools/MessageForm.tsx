@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n';
 import { TextArea, TextField } from '../../ui';
-import { useServerDraft } from '../../window/connection';
+import { useServerForm } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
@@ -8,7 +8,7 @@ const EMPTY = { subject: '', message: '' };
 
 export function MessageForm({ target: { uid, name } }: ToolProps) {
   const { t } = useI18n();
-  const [typed, setTyped] = useServerDraft(['offline-message', uid], EMPTY);
+  const [typed, setTyped] = useServerForm(['offline-message', uid], EMPTY);
   const [subject, message] = [typed.subject.trim(), typed.message.trim()];
   return (
     <SendForm

@@ -1,5 +1,6 @@
 import '../shared/shared.css';
 import type { ReactNode } from 'react';
+import { closeWindow } from '../../bridge';
 import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
 import { useSending } from '../../window/use-sending';
@@ -13,7 +14,7 @@ interface Props {
   submitLabel: string;
   ready: boolean;
   send(call: ConnectionCall): Promise<unknown>;
-  /** Called when it was sent or given up. */
+  /** Called when it was sent. */
   onDone(): void;
   children: ReactNode;
 }
@@ -22,7 +23,7 @@ interface Props {
 export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
   const { call, connected } = useWindowConnection();
   const sending = useSending(onDone);
-  const { busy, error, cancel } = sending;
+  const { busy, error } = sending;
   const submit = () =>
     ready &&
     connected &&
@@ -34,7 +35,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, 
     <WindowLayout
       className="admin-form"
       onSubmit={submit}
-      footer={<FormButtons label={submitLabel} busy={busy} ready={ready && connected} onCancel={cancel} />}
+      footer={<FormButtons label={submitLabel} busy={busy} ready={ready && connected} onCancel={closeWindow} />}
     >
       <div>
         <span className="yorn-hint">{label}</span>

@@ -1,4 +1,4 @@
-import type { TemporaryServerPassword, TreeNode } from '../../contract';
+import type { Payload, TemporaryServerPassword, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import {
@@ -24,7 +24,13 @@ import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
 
 const DURATIONS = [3600, 86_400, 604_800];
-const EMPTY = { description: '', durationSeconds: 86_400, channelId: 0, password: '', channelPassword: '' };
+const EMPTY = {
+  description: '',
+  durationSeconds: 86_400,
+  channelId: 0,
+  password: '' as string | null,
+  channelPassword: '' as string | null,
+};
 
 const randomPassword = () =>
   [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
@@ -32,21 +38,19 @@ const randomPassword = () =>
 interface FormProps {
   tree: TreeNode[];
   busy: boolean;
-  create(wanted: typeof EMPTY): Promise<boolean>;
+  create(wanted: Payload<'connection:create-temporary-server-password'>): Promise<boolean>;
 }
 
 function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
-  const [kept, setKept] = useServerForm(['temporary-password'], EMPTY, ['description']);
-  // The channel may go, and with it its number.
-  const isThere = channelNameIn(tree, kept.channelId) !== undefined;
-  const form = { ...kept, channelId: isThere ? kept.channelId : 0 };
-  const change = (patch: Partial<typeof EMPTY>) => setKept((old) => ({ ...old, ...patch }));
-  const ready = form.password.trim() !== '' && form.durationSeconds > 0;
+  const [form, setForm] = useServerForm(['temporary-password'], EMPTY);
+  const change = (patch: Partial<typeof EMPTY>) => setForm((old) => ({ ...old, ...patch }));
+  const { password, durationSeconds } = form;
+  const ready = Boolean(password?.trim()) && durationSeconds > 0;
 
   async function submit() {
-    const channelPassword = form.channelId ? form.channelPassword : '';
-    if (ready && (await create({ ...form, channelPassword }))) setKept(EMPTY);
+    const channelPassword = (form.channelId && form.channelPassword) || '';
+    if (ready && (await create({ ...form, password: password!, channelPassword }))) setForm(EMPTY);
   }
 
   return (
@@ -58,7 +62,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
           <TextField
             className="is-code"
             label={t('adminTools.password')}
-            value={form.password}
+            value={password}
             onChange={(password) => change({ password })}
           />
           <Button onClick={() => change({ password: randomPassword() })}>
@@ -74,10 +78,11 @@ function NewPassword({ tree, busy, create }: FormProps) {
         <DurationField
           label={t('adminTools.duration')}
           choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
-          value={form.durationSeconds}
+          value={durationSeconds}
           onChange={(durationSeconds) => change({ durationSeconds })}
         />
         <ChannelSelect
+          mayGo
           label={t('adminTools.targetChannel')}
           none={t('adminTools.noTargetChannel')}
           tree={tree}

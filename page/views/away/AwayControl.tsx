@@ -10,8 +10,9 @@ import { serverLeft } from '../../store/endings';
 import { FormButtons, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { draftPlace, useKept } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import './away.css';
+import { NotSentYet } from '../shared/NotSentYet';
 import { PresetPicker } from '../shared/PresetPicker';
 
 const PRESETS_IN_MENU = 8;
@@ -24,7 +25,7 @@ function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onCl
   const { t } = useI18n();
   const { away } = mainStore();
   const [current] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
-  const [message, setMessage] = useKept<string>(draftPlace('', 'away'), current);
+  const [message, setMessage] = useForm<string>(draftPlace(null, 'away'), current);
 
   function close() {
     setMessage(current);
@@ -42,10 +43,11 @@ function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onCl
     <Modal
       title={t('away.messageTitle')}
       icon="client-away"
-      onClose={onClose}
+      onClose={close}
       onSubmit={submit}
       footer={<FormButtons label={t('common.ok')} onCancel={close} />}
     >
+      <NotSentYet />
       <TextField
         autoFocus
         label={t('away.messagePrompt')}

@@ -21,7 +21,7 @@ interface Props {
 export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const { t } = useI18n();
   const stored = formOf(ban);
-  const [form, setForm] = useServerForm(['ban', ban?.banId], stored, [...RULES, 'reason']);
+  const [form, setForm] = useServerForm(['ban', ban?.banId], stored);
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const change = (patch: Partial<typeof form>) => setForm((old) => ({ ...old, ...patch }));
 
@@ -44,12 +44,13 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   }
 
   function cancel() {
+    if (busy) return;
     setForm(stored);
     onClose();
   }
 
   return (
-    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onClose()}>
+    <Form className="yorn-stack" onSubmit={submit} onCancel={cancel}>
       <h2>{ban ? t('banList.editTitle', { id: ban.banId }) : t('banList.add')}</h2>
       <fieldset className="action-fields" disabled={busy}>
         {RULES.map((rule, index) => (

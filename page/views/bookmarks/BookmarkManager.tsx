@@ -1,7 +1,7 @@
 import './bookmarks.css';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { closeWindow } from '../../bridge';
+import { closeWindow, leaveWindow } from '../../bridge';
 import type { Bookmark } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore, useStartedStore } from '../../store';
@@ -20,7 +20,7 @@ import {
 } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
-import { draftPlace, useKept } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useEscapeClosesWindow } from '../../window/use-window';
 import { BookmarkEditor } from './BookmarkEditor';
@@ -31,24 +31,6 @@ import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer'
 type Typed = Record<string, Partial<Draft> | undefined>;
 
 const NEW = '';
-const WORDS = ['label', 'address', 'nickname', 'defaultChannel'];
-
-/** Passwords and choices are forgotten with the window. */
-function useTyped() {
-  const [texts, setTexts] = useKept<Typed>(draftPlace('', 'bookmarks'), {});
-  const [others, setOthers] = useState<Typed>({});
-  return {
-    of: (id: string) => (texts[id] || others[id] ? { ...texts[id], ...others[id] } : undefined),
-    set(id: string, name: keyof Draft, value: string | boolean) {
-      const setSome = WORDS.includes(name) ? setTexts : setOthers;
-      setSome((old: Typed) => ({ ...old, [id]: { ...old[id], [name]: value } }));
-    },
-    drop(id: string) {
-      setTexts(({ [id]: _, ...rest }) => rest);
-      setOthers(({ [id]: _, ...rest }) => rest);
-    },
-  };
-}
 
 export default function BookmarkWindow() {
   const { t } = useI18n();
@@ -64,7 +46,8 @@ function BookmarkManager() {
   const isConnecting = useMainStore((store) => store.connectionState === 'connecting');
   const [search, setSearch] = useState('');
   const [editedId, edit] = useState(opened.focus);
-  const allTyped = useTyped();
+  const [allTyped, setTyped] = useForm<Typed>(draftPlace(null, 'bookmarks'), {});
+  const drop = (id: string) => setTyped(({ [id]: _, ...rest }) => rest);
   const labelField = useRef<HTMLInputElement>(null);
   const { run } = useAction();
   useEscapeClosesWindow();
@@ -75,8 +58,8 @@ function BookmarkManager() {
 
   const selected = editedId === NEW ? undefined : (bookmarks.find(({ id }) => id === editedId) ?? bookmarks.at(0));
   const shownId = selected?.id ?? NEW;
-  const typed = allTyped.of(shownId);
-  const newTyped = allTyped.of(NEW);
+  const typed = allTyped[shownId];
+  const newTyped = allTyped[NEW];
   const blank = newDraft(t('bookmarks.newFavorite'), forum);
   const draft = { ...(selected ? draftOf(selected, forum) : blank), ...typed };
 
@@ -93,7 +76,7 @@ function BookmarkManager() {
     // A new one is added at the end, maybe under another label.
     const stored = mainStore().bookmarks;
     const bookmark = stored.find(({ id }) => id === shownId) ?? stored.at(-1)!;
-    allTyped.drop(shownId);
+    drop(shownId);
     edit(bookmark.id);
     return bookmark;
   }
@@ -106,9 +89,10 @@ function BookmarkManager() {
 
   const connect = (bookmark: Bookmark, newTab = false) =>
     act(async () => {
-      // The window closes, and what was typed in it is meant for this connection.
-      const meant = typed && bookmark.id === shownId && canBeSaved(draft) ? await store() : bookmark;
-      if (await mainStore().connectBookmark(meant, { newTab })) await closeWindow();
+      // What stands in the form is meant.
+      const isShown = typed && bookmark.id === shownId;
+      if (isShown && !canBeSaved(draft)) return;
+      if (await mainStore().connectBookmark(isShown ? await store() : bookmark, { newTab })) await leaveWindow();
     })();
 
   function change(patch: Partial<Draft>) {
@@ -117,7 +101,7 @@ function BookmarkManager() {
       const stored = recordOf(draftOf(selected, forum), selected, forum);
       return void act(() => mainStore().saveBookmark({ ...stored, ...patch }))();
     }
-    for (const [name, value] of Object.entries(patch)) allTyped.set(shownId, name as keyof Draft, value);
+    setTyped((old) => ({ ...old, [shownId]: { ...old[shownId], ...patch } }));
   }
 
   function startNew() {
@@ -144,7 +128,7 @@ function BookmarkManager() {
             idOf={({ id }) => id}
             selectedId={shownId}
             onSelect={({ id }) => edit(id)}
-            onOpen={(bookmark) => bookmark.id && connect(bookmark)}
+            onOpen={(bookmark) => bookmark.id && connect(bookmark as Bookmark)}
             empty={bookmarks.length > 0 ? t('bookmarks.noMatches') : t('bookmarks.empty')}
           >
             {({ id, label, address, connectOnStartup }) =>
@@ -156,7 +140,7 @@ function BookmarkManager() {
               ) : (
                 <>
                   <SpriteIcon id="client-bookmark" />
-                  <TwoLines name={label}>{allTyped.of(id) ? t('common.unsavedChanges') : address}</TwoLines>
+                  <TwoLines name={label}>{allTyped[id] ? t('common.unsavedChanges') : address}</TwoLines>
                   {connectOnStartup && <Badge kind="success">{t('bookmarks.autoConnect')}</Badge>}
                 </>
               )
@@ -174,10 +158,14 @@ function BookmarkManager() {
         <>
           {selected ? (
             <>
-              <Button disabled={isConnecting} onClick={() => connect(selected)}>
+              <Button disabled={isConnecting || !canBeSaved(draft)} onClick={() => connect(selected)}>
                 <SpriteIcon id="client-connect" /> {t('bookmarks.connect')}
               </Button>
-              <Button title={t('bookmarks.newTabTitle')} onClick={() => connect(selected, true)}>
+              <Button
+                title={t('bookmarks.newTabTitle')}
+                disabled={!canBeSaved(draft)}
+                onClick={() => connect(selected, true)}
+              >
                 {t('bookmarks.newTab')}
               </Button>
             </>
@@ -185,7 +173,7 @@ function BookmarkManager() {
             <span className="yorn-hint">{t('bookmarks.draftHint')}</span>
           )}
           <Spacer />
-          {typed && <Button onClick={() => allTyped.drop(shownId)}>{t('common.discard')}</Button>}
+          {typed && <Button onClick={() => drop(shownId)}>{t('common.discard')}</Button>}
           <Button disabled={!selected} onClick={onFirstClick(act(() => mainStore().deleteBookmark(shownId)))}>
             {t('common.delete')}
           </Button>

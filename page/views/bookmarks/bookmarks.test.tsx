@@ -5,6 +5,7 @@ import { mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer } from '../../testing/server';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
+import { followDrafts, forgetDrafts } from '../../window/drafts';
 import BookmarkManager from './BookmarkManager';
 
 const home: Bookmark = { id: 'h', label: 'Home', address: 'home', nickname: 'Ada', password: 'secret' };
@@ -81,7 +82,7 @@ test('opening it again on a bookmark goes back to that one', async () => {
   expect(shownLabel()).toBe('Work');
 });
 
-test('what is typed waits with its bookmark, also while the window is closed; passwords go with the window', async () => {
+test('what is typed waits with its bookmark, and comes back whole but for its password', async () => {
   await open([home, work], 'w');
   const valueOf = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
   await fillIn('Server address', 'work.test');
@@ -91,9 +92,15 @@ test('what is typed waits with its bookmark, also while the window is closed; pa
   await press(/Work/, 'option');
   expect([valueOf('Server address'), valueOf('Server password')]).toEqual(['work.test', 'typed']);
   cleanup();
+  forgetDrafts(); // the page was ended
+  followDrafts();
 
   await open([home, work], 'w');
   expect([valueOf('Server address'), valueOf('Server password')]).toEqual(['work.test', '']);
+  const isOff = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled;
+  expect(isOff()).toBe(true);
+  await press('Leave it empty');
+  expect(isOff()).toBe(false);
   await press(/Club/, 'option');
   expect(shownLabel()).toBe('Club');
   await press('Discard');

@@ -8,9 +8,9 @@ export function draftOf(bookmark: Omit<Bookmark, 'id'>, forum: ForumIdentity | n
     label: bookmark.label,
     address: bookmark.address,
     nickname: bookmark.nickname,
-    password: bookmark.password ?? '',
+    password: (bookmark.password ?? '') as string | null,
     defaultChannel: bookmark.defaultChannel ?? '',
-    channelPassword: bookmark.channelPassword ?? '',
+    channelPassword: (bookmark.channelPassword ?? '') as string | null,
     identityId: bookmark.useForumIdentity && forum ? forumProfileId(forum) : (bookmark.identityId ?? ''),
     connectOnStartup: bookmark.connectOnStartup === true,
   };
@@ -23,7 +23,9 @@ export function newDraft(label: string, forum: ForumIdentity | null): Draft {
   return draftOf({ label, address: '', nickname: forum?.username ?? FALLBACK_NICKNAME, identityId }, forum);
 }
 
-export const canBeSaved = (draft: Draft) => draft.label.trim() !== '' && draft.address.trim() !== '';
+/** Not while it lacks a password that was typed and lost. */
+export const canBeSaved = ({ label, address, password, channelPassword }: Draft) =>
+  label.trim() !== '' && address.trim() !== '' && password !== null && channelPassword !== null;
 
 /** Emptied fields go as null: the back end keeps what is left out. */
 export function recordOf(draft: Draft, stored: Bookmark | undefined, forum: ForumIdentity | null): SaveBookmark {

@@ -1,9 +1,9 @@
-import { orvaneInvoke } from '../../bridge';
+import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, EmptyState, FormButtons, Notice, Spacer, TextField, WindowLayout } from '../../ui';
-import { useServerDraft, useWindowConnection } from '../../window/connection';
+import { useServerForm, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { useSending } from '../../window/use-sending';
@@ -13,9 +13,9 @@ export default function AddSongWindow() {
   const { t } = useI18n();
   const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
-  const [typed, setTyped] = useServerDraft<string>(['song', botId], '');
+  const [typed, setTyped] = useServerForm<string>(['song', botId], '');
   const url = typed.trim();
-  const { busy, error, run, send, cancel } = useSending(() => setTyped(''));
+  const { busy, error, run, send } = useSending(() => setTyped(''));
   const closeWhenDone = useCloseWhenDone();
   useEscapeClosesWindow();
 
@@ -47,7 +47,7 @@ export default function AddSongWindow() {
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />
-          <FormButtons label={t('common.ok')} busy={busy} ready={url !== ''} onCancel={cancel} />
+          <FormButtons label={t('common.ok')} busy={busy} ready={url !== ''} onCancel={closeWindow} />
         </>
       }
     >

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { type ConnectionCall, useServerDraft } from '../../window/connection';
+import { type ConnectionCall, useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { PermissionPane } from './PermissionPane';
@@ -98,7 +98,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
     },
     [playlistId],
   );
-  const draft = useDraft({ title: listed, description: '' }, useServerDraft(['playlist', playlistId], {}));
+  const draft = useDraft({ title: listed, description: '' }, useServerForm(['playlist', playlistId], {}));
   const { receive, value, set, changes } = draft;
   const action = useAction();
 

@@ -7,7 +7,7 @@ import { UNTIL_ANSWERED } from '../../lib/endings';
 import { rewrite } from '../../lib/undo';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, useServerDraft, useWindowConnection } from '../../window/connection';
+import { type ConnectionCall, useServerForm, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -53,7 +53,7 @@ function Editor({ state, loading }: EditorProps) {
   const { channelId, connectionId, mode, name, source } = state;
   const isInForm = mode === 'form';
   const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId, name];
-  const [text, setText] = useServerDraft(about, state.initialDescription);
+  const [text, setText] = useServerForm(about, state.initialDescription);
   const { call, connected } = useWindowConnection();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
@@ -123,11 +123,6 @@ function Editor({ state, loading }: EditorProps) {
     if (isSaved) await closeWhenDone();
   }
 
-  function cancel() {
-    giveUp();
-    void close();
-  }
-
   const preview = () =>
     orvaneInvoke('app:preview-channel-description', {
       channelId: channelId!,
@@ -176,7 +171,7 @@ function Editor({ state, loading }: EditorProps) {
             </Button>
           )}
           <Spacer />
-          <Button disabled={busy} onClick={cancel}>
+          <Button disabled={busy} onClick={close}>
             {t('common.cancel')}
           </Button>
           <Button variant="primary" disabled={busy || loading || (!isInForm && !connected)} onClick={submit}>

@@ -4,13 +4,13 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
 import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
-import { useServerInfo } from '../../window/connection';
+import { NO_PASSWORD, useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useWindow } from '../../window/use-window';
 import { Unsaved } from '../shared/Unsaved';
-import { TEXTS } from './form';
+import { LABELS } from './form';
 import { AdvancedTab, AudioTab, PermissionsTab, StandardTab } from './tabs';
 import { type Channel, change, create, useChannel } from './use-channel';
 
@@ -40,7 +40,6 @@ interface FooterProps {
 function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
   const { t } = useI18n();
   const { parent, loaded, changed, draft, powers, password, isNew, name } = channel;
-  const written = TEXTS.filter((name) => name in draft.changes);
   const hint = parent
     ? t('channelEdit.below', { name: channelLabel(parent) })
     : loaded.loading && !loaded.error
@@ -53,8 +52,11 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
       ) : (
         changed && (
           <Unsaved
-            fields={written.map((name) => t(`channelEdit.field.${name}`))}
-            more={powers.changed || password !== '' || Object.keys(draft.changes).length > written.length}
+            fields={[
+              ...Object.keys(draft.changes).map((name) => t(LABELS[name] ?? `channelEdit.field.${name}`)),
+              password !== '' && t('channelEdit.field.password'),
+              powers.changed && t('channelEdit.tab.permissions'),
+            ]}
           />
         )
       )}
@@ -100,20 +102,14 @@ function ChannelEditor() {
     if (await save()) await loaded.reload();
   }
 
-  function giveUp() {
-    draft.reset();
-    powers.reset();
-  }
-
   async function saveAndClose() {
     if (!ready || !(await save())) return;
-    if (isNew) giveUp();
+    if (isNew) {
+      draft.reset();
+      powers.reset();
+      channel.setSecret(NO_PASSWORD);
+    }
     await closeWhenDone();
-  }
-
-  function cancel() {
-    giveUp();
-    void closeWindow();
   }
 
   const props = { draft, powers };
@@ -132,7 +128,7 @@ function ChannelEditor() {
           tabs={TABS.map((id) => ({ id, label: t(`channelEdit.tab.${id}`) }))}
         />
       }
-      footer={<Footer channel={channel} busy={busy} ready={ready} onApply={apply} onCancel={cancel} />}
+      footer={<Footer channel={channel} busy={busy} ready={ready} onApply={apply} onCancel={closeWindow} />}
     >
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}
       <Notice kind="error">{error || loaded.error}</Notice>
@@ -145,7 +141,7 @@ function ChannelEditor() {
             call={loaded.connection.call}
             server={server}
             waits={waits}
-            onPassword={channel.setPassword}
+            onPassword={(password) => channel.setSecret({ password })}
           />
         </Stack>
         {tab === 'audio' && <AudioTab {...props} />}

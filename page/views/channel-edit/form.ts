@@ -1,5 +1,6 @@
 // What the channel editor shows and sends.
 import type { ChannelEditDetails, Payload, TreeNode } from '../../contract';
+import { t } from '../../i18n';
 import { channelLabel, findNode, parentOf, SERVER_NODE } from '../../services/tree/nodes';
 
 export type Powers = ChannelEditDetails['neededPowers'];
@@ -28,8 +29,16 @@ export const NORMAL_POWERS = ['join', 'view', 'subscribe', 'descriptionView', 'm
 export const FILE_POWERS = ['browse', 'upload', 'download', 'rename', 'directoryCreate'] as const;
 export const NO_POWERS = Object.fromEntries([...NORMAL_POWERS, ...FILE_POWERS].map((name) => [name, 0])) as Powers;
 
-/** All on the first tab, where one sees them. */
-export const TEXTS = ['name', 'topic', 'description'] as const;
+/** Of the fields that have no "channelEdit.field" of their own. */
+export const LABELS: Partial<Record<string, string>> = {
+  iconId: 'iconPicker.icon',
+  channelType: 'channelEdit.section.channelType',
+  isDefault: 'channelEdit.defaultChannel',
+  orderAfterChannelId: 'channelEdit.section.orderAfter',
+  encrypted: 'channelEdit.voiceEncrypted',
+  maxClients: 'channelEdit.section.maxUsers',
+  maxFamilyClients: 'channelEdit.section.maxUsersInTree',
+};
 
 /** "4" speaks, "5" plays music. */
 export const PRESETS = {
@@ -57,7 +66,8 @@ export function siblingsIn(tree: TreeNode[], { channelId, parentId }: { channelI
 }
 
 /** A blank field leaves the password as it is; "-" takes it away from an existing channel. */
-export function passwordIn(typed: string, isNew: boolean): { password?: string } {
+export function passwordIn(typed: string | null, isNew: boolean): { password?: string } {
+  if (typed === null) throw new Error(t('common.passwordNotKept'));
   if (!typed.trim()) return {};
   return { password: typed === '-' && !isNew ? '' : typed };
 }
@@ -65,7 +75,12 @@ export function passwordIn(typed: string, isNew: boolean): { password?: string }
 type ChannelRecord = Omit<Payload<'connection:edit-channel'>, 'channelId'>;
 
 /** Of an existing channel only what was changed; nothing when that is nothing. */
-export function changesOf(changes: Partial<ChannelForm>, powers: Partial<Powers>, shownName: string, typed: string) {
+export function changesOf(
+  changes: Partial<ChannelForm>,
+  powers: Partial<Powers>,
+  shownName: string,
+  typed: string | null,
+) {
   const { name, ...others } = changes;
   const record: ChannelRecord = { ...others, ...passwordIn(typed, false) };
   if (name !== undefined && name.trim() !== shownName.trim()) record.name = name.trim();

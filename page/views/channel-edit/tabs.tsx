@@ -84,7 +84,7 @@ function DescriptionField({ draft, waits, channelId, call }: DescriptionProps) {
 interface StandardProps extends DescriptionProps {
   server?: ServerInfo;
   siblings: form.Sibling[];
-  password: string;
+  password: string | null;
   passwordSet: boolean;
   onPassword(typed: string): void;
 }

@@ -5,12 +5,11 @@ import { useI18n } from '../../i18n';
 import { findNode } from '../../services/tree/nodes';
 import { useDraft } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, useServerForm, useTree } from '../../window/connection';
+import { type ConnectionCall, NO_PASSWORD, useServerForm, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
 import { isStillMeant } from '../shared/meant-channel';
 import * as form from './form';
-import { TEXTS } from './form';
 
 export type Channel = ReturnType<typeof useChannel>;
 
@@ -23,16 +22,16 @@ export function useChannel() {
   const parentChannelId = query.get('parentChannelId') ?? '';
   const givenName = query.get('name') ?? '';
 
-  const [password, setPassword] = useState('');
   const [passwordSet, setPasswordSet] = useState(false);
   // With the name: a channel's number passes to another one when it is gone.
   const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId, givenName];
   const meant = useRef(givenName);
   const draft = useDraft<form.ChannelForm>(
     { ...form.NEW_CHANNEL, name: givenName },
-    useServerForm<Partial<form.ChannelForm>>(about, {}, TEXTS),
+    useServerForm<Partial<form.ChannelForm>>(about, {}),
   );
-  const powers = useDraft<form.Powers>(form.NO_POWERS);
+  const powers = useDraft(form.NO_POWERS, useServerForm<Partial<form.Powers>>([...about, 'powers'], {}));
+  const [{ password }, setSecret] = useServerForm([...about, 'password'], NO_PASSWORD);
 
   async function load(call: ConnectionCall, refresh: boolean) {
     const details = await call('connection:get-channel-edit-details', { channelId, refresh });
@@ -64,8 +63,8 @@ export function useChannel() {
   return {
     parent: isNew ? findNode(tree, parentChannelId) : undefined,
     ...{ isNew, channelId, parentChannelId, givenName, meant, name: draft.value.name.trim() },
-    ...{ draft: shown, powers, password, setPassword, passwordSet, siblings, loaded, isKnown, isThere },
-    changed: draft.changed || powers.changed || password.trim() !== '',
+    ...{ draft: shown, powers, password, setSecret, passwordSet, siblings, loaded, isKnown, isThere },
+    changed: draft.changed || powers.changed || password !== '',
   };
 }
 
@@ -115,6 +114,6 @@ export async function change(channel: Channel): Promise<boolean> {
   meant.current = record.name ?? meant.current;
   draft.saved(sent.form);
   powers.saved(sent.powers);
-  channel.setPassword((typed) => (typed === password ? '' : typed));
+  channel.setSecret((typed) => (typed.password === password ? NO_PASSWORD : typed));
   return true;
 }

@@ -22,7 +22,7 @@ import { mainStore, useMainStore } from '../../store';
 import { draftIn, draftPlace } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { useKeptText } from '../../window/drafts';
+import { useKept } from '../../window/drafts';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
 import { copiedImage, IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
@@ -106,7 +106,7 @@ export function Composer({ connected }: { connected: boolean }) {
   // A text of its own for each chat: nobody gets what was meant for somebody else.
   const place = useMainStore((state) => draftPlace(state, state.activeChatChannelId));
   const formatting = useFormatting();
-  const [text, setText] = useKeptText(place);
+  const [text, setText] = useKept<string>(place, '');
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(-Infinity);
   useLayoutEffect(() => void forgetEdits(field.current!), [place]);

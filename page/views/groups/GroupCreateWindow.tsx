@@ -1,24 +1,23 @@
-import { useState } from 'react';
+import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
-import { useServerDraft } from '../../window/connection';
+import { useServerForm } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
 
 const TYPES = { normal: 1, template: 0, query: 2 } as const;
-type GroupType = keyof typeof TYPES;
+const EMPTY = { name: '', type: 'normal' as keyof typeof TYPES, template: '0' };
 
 export default function GroupCreateWindow() {
   const { t } = useI18n();
   const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
-  const [name, setName] = useServerDraft<string>(['group', target], '');
-  const [type, setType] = useState<GroupType>('normal');
-  const [template, setTemplate] = useState('0');
+  const [{ name, type, template }, setForm] = useServerForm(['group', target], EMPTY);
+  const change = (patch: Partial<typeof EMPTY>) => setForm((old) => ({ ...old, ...patch }));
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
-  const { busy, error, send, cancel } = useSending(() => setName(''));
+  const { busy, error, send } = useSending(() => setForm(EMPTY));
   useWindow(t('permissionGroup.createTitle'));
   useRoomForForm(error || groups.error);
 
@@ -37,20 +36,26 @@ export default function GroupCreateWindow() {
   return (
     <WindowLayout
       onSubmit={create}
-      footer={<FormButtons label={t('common.create')} busy={busy} ready={connected} onCancel={cancel} />}
+      footer={<FormButtons label={t('common.create')} busy={busy} ready={connected} onCancel={closeWindow} />}
     >
       <p className="yorn-hint">
         {t(target === 'channel' ? 'permissionGroup.createHintChannel' : 'permissionGroup.createHintServer')}
       </p>
       <Notice kind="error">{error || groups.error}</Notice>
-      <TextField autoFocus label={t('common.name')} disabled={busy} value={name} onChange={setName} />
+      <TextField
+        autoFocus
+        label={t('common.name')}
+        disabled={busy}
+        value={name}
+        onChange={(name) => change({ name })}
+      />
       <Field label={t('common.type')}>
         {() => (
           <Segmented
             label={t('common.type')}
             disabled={busy}
             value={type}
-            onChange={setType}
+            onChange={(type) => change({ type })}
             options={(['normal', 'template', 'query'] as const).map((value) => ({
               value,
               label: t(`permissionGroup.type.${value}`),
@@ -59,11 +64,12 @@ export default function GroupCreateWindow() {
         )}
       </Field>
       <Select
+        mayGo
         label={t('permissionGroup.templateOptional')}
         hint={t('permissionGroup.templateHint')}
         disabled={busy}
         value={template}
-        onChange={setTemplate}
+        onChange={(template) => change({ template })}
         options={[
           { value: '0', label: t('permissionGroup.noTemplate') },
           ...(groups.data ?? []).map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` })),

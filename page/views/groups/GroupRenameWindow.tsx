@@ -1,7 +1,8 @@
+import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { FormButtons, joined, Notice, TextField, WindowLayout } from '../../ui';
-import { useServerDraft, useWindowConnection } from '../../window/connection';
+import { useServerForm, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
@@ -12,9 +13,9 @@ export default function GroupRenameWindow() {
   const target = query.get('target') === 'channel' ? 'channel' : 'server';
   const groupId = positiveInteger(query.get('groupId') ?? undefined);
   const oldName = query.get('name') ?? '';
-  const [name, setName] = useServerDraft(['group', target, groupId], oldName);
+  const [name, setName] = useServerForm(['group', target, groupId], oldName);
   const { call, connected } = useWindowConnection();
-  const { busy, error, send, cancel } = useSending(() => setName(oldName));
+  const { busy, error, send } = useSending(() => setName(oldName));
   useWindow(t('permissionGroup.renameTitle'));
   useRoomForForm(error);
 
@@ -28,7 +29,7 @@ export default function GroupRenameWindow() {
   return (
     <WindowLayout
       onSubmit={rename}
-      footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={cancel} />}
+      footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={closeWindow} />}
     >
       <p className="yorn-hint">{joined(oldName, groupId && `#${groupId}`)}</p>
       <Notice kind="error">{error}</Notice>

@@ -6,7 +6,6 @@ import { runViewEntry } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { ConfirmHost } from '../../ui/confirm';
-import { keepDraft } from '../../window/drafts';
 import { seasonsOn } from '../seasons/seasons';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
@@ -58,29 +57,19 @@ test('of the question about quitting, Escape stays and Enter quits', async () =>
   expect(backEnd.sent('app:confirm-quit')).toEqual([false, true].map((quit) => ({ quit, tray: false })));
 });
 
-test('the quit question names the texts and the transfers that would be lost', async () => {
+test('the quit question names the transfers that would be lost, and a restart for an update asks only then', async () => {
   await showMainWindow();
-  keepDraft('chat', 'the story that ');
-  keepDraft('form', { name: 'Attic', topic: 'boxes and lamps', order: 4 });
+  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
+  await waitFor(() => expect(backEnd.sent('app:confirm-quit').at(-1)).toEqual({ quit: true, tray: false }));
   const file = { direction: 'upload', path: '/', bytesTransferred: 1, totalBytes: 2, percent: 50 } as const;
   const tell = (id: number, name: string, status: 'running' | 'finished') =>
     backEnd.emit('connection:on-file-transfer-progress', { ...file, id, name, status, connectionId: 'c1' });
   tell(1, 'done.mkv', 'running');
   tell(2, 'film.mkv', 'running');
   tell(1, 'done.mkv', 'finished');
-  act(() => backEnd.emit('app:on-quit-confirm'));
+  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
   const named = within(screen.getByRole('alertdialog')).getAllByRole('listitem');
-  expect(named.map(({ textContent }) => textContent)).toEqual(['the story that', 'boxes and lamps', 'film.mkv']);
-  await userEvent.keyboard('{Escape}');
-});
-
-test('a restart for an update asks only when something would be lost', async () => {
-  await showMainWindow();
-  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
-  await waitFor(() => expect(backEnd.sent('app:confirm-quit').at(-1)).toEqual({ quit: true, tray: false }));
-  keepDraft('chat', 'the story that ');
-  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
-  expect(screen.getByRole('alertdialog').textContent).toContain('the story that');
+  expect(named.map(({ textContent }) => textContent)).toEqual(['film.mkv']);
   await userEvent.keyboard('{Escape}');
 });
 

@@ -6,7 +6,6 @@ import { isAnywhere } from '../../store/access';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { begunTexts } from '../../window/drafts';
 
 const STAY = { quit: false, tray: false };
 
@@ -20,23 +19,6 @@ async function reply(choice: Partial<typeof STAY>): Promise<void> {
 const isOnlyRecording = () => (mainStore().recording || isSavingRecording()) && !isAnywhere(mainStore());
 
 const MOST_NAMED = 4;
-
-function Lost({ title, names }: { title: string; names: string[] }) {
-  if (names.length === 0) return null;
-  return (
-    <div className="quit-lost">
-      {title}
-      <ul>
-        {names.slice(0, MOST_NAMED).map((name, at) => (
-          <li key={at} className="yorn-ellipsis" dir="auto">
-            {name.slice(0, 200)}
-          </li>
-        ))}
-        {names.length > MOST_NAMED && <li>…</li>}
-      </ul>
-    </div>
-  );
-}
 
 /** The names of the files that are under way, in whichever window they were chosen. */
 function useTransfers() {
@@ -60,12 +42,13 @@ export function QuitQuestion() {
     () =>
       orvaneOn('app:on-quit-confirm', (about) => {
         // Whoever installs an update knows that the program comes back.
-        const losesNothing = about?.restart && begunTexts().length + transfers.size === 0 && !mainStore().recording;
+        const losesNothing = about?.restart && transfers.size === 0 && !mainStore().recording;
         return losesNothing || isOnlyRecording() ? reply({ quit: true }) : setAsked(true);
       }),
     [transfers],
   );
   if (!asked) return null;
+  const names = [...transfers.values()];
 
   const answer = (choice: Partial<typeof STAY>) => () => {
     setAsked(false);
@@ -88,8 +71,19 @@ export function QuitQuestion() {
       }
     >
       <p>{t('desktop.closeConfirmMessage')}</p>
-      <Lost title={t('desktop.closeConfirmTexts')} names={begunTexts()} />
-      <Lost title={t('desktop.closeConfirmTransfers')} names={[...transfers.values()]} />
+      {names.length > 0 && (
+        <div className="quit-lost">
+          {t('desktop.closeConfirmTransfers')}
+          <ul>
+            {names.slice(0, MOST_NAMED).map((name, at) => (
+              <li key={at} className="yorn-ellipsis" dir="auto">
+                {name}
+              </li>
+            ))}
+            {names.length > MOST_NAMED && <li>…</li>}
+          </ul>
+        </div>
+      )}
       <div className="yorn-hint">{t('desktop.closeConfirmDetail')}</div>
     </Modal>
   );

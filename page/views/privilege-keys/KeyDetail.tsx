@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField } from '../../ui';
-import { useServerDraft } from '../../window/connection';
+import { useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 
@@ -23,7 +23,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
   const { t } = useI18n();
   const { token, description, created } = entry;
   // The whole key is a secret.
-  const [typed, setTyped] = useServerDraft(['privilege-key', token.slice(0, 8)], description);
+  const [typed, setTyped] = useServerForm(['privilege-key', token.slice(0, 8)], description);
   const [asks, setAsks] = useState(false);
   const action = useAction('', { holdsWindow: true });
   const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);

@@ -3,8 +3,10 @@ import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { Button, Facts, Form, FormButtons, Notice, Row, Select, TextField } from '../../ui';
-import { type ConnectionCall, useServerDraft } from '../../window/connection';
+import { type ConnectionCall, useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
+
+const EMPTY = { chosen: 0, description: '' };
 
 interface Props {
   call: ConnectionCall;
@@ -16,31 +18,42 @@ interface Props {
 export function NewKey({ call, groups, onCreated, onClose }: Props) {
   const { t } = useI18n();
   const { busy, error, run } = useAction('', { holdsWindow: true });
-  const [chosen, choose] = useState<number>();
-  const [description, setDescription] = useServerDraft<string>(['privilege-key'], '');
-  const [created, setCreated] = useState('');
-  const groupId = chosen ?? (groups.find(isNormalGroup) ?? groups.at(0))?.id;
+  const [{ chosen, description }, setForm] = useServerForm(['privilege-key'], EMPTY);
+  const [created, setCreated] = useState<{ token: string; group: string }>();
+  const groupId = chosen || (groups.find(isNormalGroup) ?? groups.at(0))?.id;
 
   async function submit() {
     const done = await run(async () => {
       if (!groupId) throw new Error(t('privilegeKey.selectGroup'));
       const wanted = { type: 0, groupId, channelId: 0, description: description.trim() };
-      setCreated((await call('connection:create-privilege-key', wanted)).token);
+      const { token } = await call('connection:create-privilege-key', wanted);
+      setCreated({ token, group: groups.find(({ id }) => id === groupId)?.name ?? `#${groupId}` });
     });
     if (!done) return;
-    setDescription('');
+    setForm(EMPTY);
     await onCreated();
+  }
+
+  function cancel() {
+    if (busy) return;
+    setForm(EMPTY);
+    onClose();
   }
 
   if (created)
     return (
       <>
         <h2>{t('privilegeKey.createdTitle')}</h2>
-        <Facts facts={[{ label: t('privilegeKey.field'), value: created, code: true, copy: created }]} />
+        <Facts
+          facts={[
+            { label: t('privilegeKey.serverGroup'), value: created.group },
+            { label: t('privilegeKey.field'), value: created.token, code: true, copy: created.token },
+          ]}
+        />
         <span className="yorn-hint">{t('privilegeKey.createdHint')}</span>
         <Row>
           <Button onClick={onClose}>{t('common.close')}</Button>
-          <Button variant="primary" onClick={() => setCreated('')}>
+          <Button variant="primary" onClick={() => setCreated(undefined)}>
             {t('privilegeKey.createAnother')}
           </Button>
         </Row>
@@ -48,10 +61,11 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
     );
 
   return (
-    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onClose()}>
+    <Form className="yorn-stack" onSubmit={submit} onCancel={cancel}>
       <h2>{t('privilegeKey.addTitle')}</h2>
       <Select
         autoFocus
+        mayGo
         label={t('privilegeKey.serverGroup')}
         disabled={busy}
         options={
@@ -60,7 +74,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
             : [{ value: '', label: t('privilegeKey.noGroups') }]
         }
         value={String(groupId ?? '')}
-        onChange={(id) => choose(Number(id))}
+        onChange={(id) => setForm((old) => ({ ...old, chosen: Number(id) }))}
       />
       <TextField
         label={t('privilegeKey.description')}
@@ -68,11 +82,11 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
         maxLength={255}
         disabled={busy}
         value={description}
-        onChange={setDescription}
+        onChange={(description) => setForm((old) => ({ ...old, description }))}
       />
       <Notice kind="error">{error}</Notice>
       <Row>
-        <FormButtons label={t('privilegeKey.create')} busy={busy} onCancel={onClose} />
+        <FormButtons label={t('privilegeKey.create')} busy={busy} onCancel={cancel} />
       </Row>
     </Form>
   );

@@ -2,9 +2,9 @@ import './profiles.css';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { FormButtons, TextField, WindowLayout } from '../../ui';
-import { draftPlace, useKeptText } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import { tell } from '../../window/tell';
-import { useAction } from '../../window/use-action';
+import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { IDENTITY_CREATED } from './profile-list';
@@ -12,29 +12,20 @@ import { IDENTITY_CREATED } from './profile-list';
 export default function ProfileCreateWindow() {
   const { t } = useI18n();
   useWindow(t('profileCreate.windowTitle'));
-  const { busy, error, setError, run } = useAction();
-  const [name, setName] = useKeptText(draftPlace('', 'profile'));
+  const [name, setName] = useForm<string>(draftPlace(null, 'profile'), '');
+  const { busy, error, setError, send } = useSending(() => setName(''));
   useRoomForForm(error);
-
-  function close() {
-    setName('');
-    return closeWindow();
-  }
 
   function create() {
     if (!name.trim()) setError(t('profileCreate.nameRequired'));
-    else if (!busy)
-      void run(async () => {
-        tell(IDENTITY_CREATED, (await orvaneInvoke('identity:create', name.trim())).id);
-        await close();
-      });
+    else void send(async () => tell(IDENTITY_CREATED, (await orvaneInvoke('identity:create', name.trim())).id));
   }
 
   return (
     <WindowLayout
       className="profile-create"
       onSubmit={create}
-      footer={<FormButtons label={t('common.create')} busy={busy} onCancel={close} />}
+      footer={<FormButtons label={t('common.create')} busy={busy} onCancel={closeWindow} />}
     >
       <header className="profile-header">
         <Monogram letters={[...name.trim()][0]?.toUpperCase() ?? '+'} large />

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Card, Row, TextArea, TextField } from '../../ui';
-import { draftPlace, useKept } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import { accepted, isEmail } from './outcome';
 import { ReportForm } from './ReportForm';
 
@@ -13,7 +13,7 @@ export default function FeatureRequestWindow() {
   const { t } = useI18n();
   // Name and address stay for the next request, and are no longer something that waits to be sent.
   const [empty, setEmpty] = useState(EMPTY);
-  const [form, setForm] = useKept(draftPlace('', 'feature-request'), empty);
+  const [form, setForm] = useForm(draftPlace(null, 'feature-request'), empty);
 
   async function send(): Promise<string> {
     if (form.email.trim() && !isEmail(form.email)) throw new Error(t('featureRequest.emailInvalid'));

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
-import { draftPlace, useKept, useKeptText } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { accepted, isEmail } from './outcome';
 import { ReportForm } from './ReportForm';
@@ -77,10 +77,10 @@ function LogPreview() {
 
 export default function ProblemReportWindow() {
   const { t } = useI18n();
-  const [description, setDescription] = useKeptText(draftPlace('', 'problem-report'));
+  const [description, setDescription] = useForm<string>(draftPlace(null, 'problem-report'), '');
   // The address stays for the next report, and is no longer something that waits to be sent.
   const [sentEmail, setSentEmail] = useState('');
-  const [email, setEmail] = useKept(draftPlace('', 'problem-report', 'email'), sentEmail);
+  const [email, setEmail] = useForm(draftPlace(null, 'problem-report', 'email'), sentEmail);
   const [attachLogs, setAttachLogs] = useState(false);
 
   async function send(): Promise<string> {

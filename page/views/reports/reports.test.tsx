@@ -2,7 +2,7 @@ import { fireEvent, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish } from '../../testing/views';
-import { begunTexts } from '../../window/drafts';
+import { holdsDraft } from '../../window/drafts';
 import FeatureRequestWindow from './FeatureRequestWindow';
 import ProblemReportWindow from './ProblemReportWindow';
 
@@ -58,5 +58,5 @@ test('a request keeps the name, which no longer waits to be sent, and explains a
   await screen.findByText(/^Thanks/);
   expect(screen.getByLabelText<HTMLInputElement>('Title').value).toBe('');
   expect(screen.getByLabelText<HTMLInputElement>('Name (optional)').value).toBe('Kim');
-  expect(begunTexts()).toEqual([]);
+  expect(holdsDraft()).toBe(false);
 });

@@ -5,7 +5,7 @@ import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { useServerForm, type WindowConnection } from '../../window/connection';
+import { NO_PASSWORD, useServerForm, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useWindow } from '../../window/use-window';
@@ -13,7 +13,7 @@ import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
 import { Unsaved } from '../shared/Unsaved';
-import { type Field, type Section, TABS, type TabName, TEXTS } from './fields';
+import { type Field, LABELS, type Section, TABS, type TabName } from './fields';
 
 const SIZE = { width: 820, height: 560 };
 
@@ -110,15 +110,14 @@ export default function ServerEditWindow() {
 function Editor({ properties, connection }: { properties: Properties; connection: WindowConnection }) {
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
-  const [password, setPassword] = useState('');
-  const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}, [...TEXTS.keys()]));
+  const [{ password }, setSecret] = useServerForm(['server', 'password'], NO_PASSWORD);
+  const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}));
   const { call, connected } = connection;
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
   const changed = draft.changed || password !== '';
-  const written = [...TEXTS.keys()].filter((name) => name in draft.changes);
 
   /** Only the long texts: of a number or a switch nobody minds who was last. */
   async function mayReplace(sent: Partial<Properties>): Promise<boolean> {
@@ -132,21 +131,17 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const save = () =>
     run(async () => {
       if (!changed) return true;
+      if (password === null) throw new Error(t('common.passwordNotKept'));
       const sent = draft.changes;
       if (!(await mayReplace(sent))) return false;
       await call('connection:edit-server', { ...sent, ...(password && { virtualserver_password: password }) });
       draft.saved(sent);
-      setPassword((typed) => (typed === password ? '' : typed));
+      setSecret((typed) => (typed.password === password ? NO_PASSWORD : typed));
       return true;
     });
 
   async function saveAndClose() {
     if (await save()) await closeWhenDone();
-  }
-
-  function cancel() {
-    draft.reset();
-    void closeWindow();
   }
 
   return (
@@ -164,12 +159,14 @@ function Editor({ properties, connection }: { properties: Properties; connection
         <>
           {changed && (
             <Unsaved
-              fields={written.map((name) => t(`serverEdit.${TEXTS.get(name)}`))}
-              more={password !== '' || Object.keys(draft.changes).length > written.length}
+              fields={[
+                ...Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties])),
+                password !== '' && t('serverEdit.field.password'),
+              ]}
             />
           )}
           <ui.Spacer />
-          <ui.FormButtons label={t('common.ok')} busy={busy} ready={connected} onCancel={cancel}>
+          <ui.FormButtons label={t('common.ok')} busy={busy} ready={connected} onCancel={closeWindow}>
             <ui.Button disabled={busy || !connected || !changed} onClick={save}>
               {t('common.apply')}
             </ui.Button>
@@ -202,7 +199,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
           label={t('serverEdit.field.password')}
           placeholder={t('serverEdit.field.passwordPlaceholder')}
           value={password}
-          onChange={setPassword}
+          onChange={(password) => setSecret({ password })}
         />
         <ServerNicknames readOnly />
       </ui.Card>

@@ -195,12 +195,13 @@ export const TABS = {
 
 export type TabName = keyof typeof TABS;
 
-const ALL: readonly Field[] = Object.values(TABS as Record<TabName, Section[]>).flatMap((sections) =>
-  sections.flatMap(({ fields }) => fields),
-);
+const nameOf = (field: Field) => Object.values(field).find((value) => String(value).startsWith('virtualserver_'));
 
-/** What is written in words, with its label. */
-export const TEXTS = new Map<keyof Properties, string>([
-  ['virtualserver_name', 'field.serverName'],
-  ...ALL.flatMap((field) => ('text' in field ? [[field.text, field.label] as const] : [])),
-]);
+/** Of all fields, by their properties. */
+export const LABELS = Object.fromEntries([
+  ['virtualserver_name', 'serverEdit.field.serverName'],
+  ['virtualserver_icon_id', 'iconPicker.icon'],
+  ...Object.values<Section[]>(TABS).flatMap((sections) =>
+    sections.flatMap(({ fields }) => fields.map((field) => [nameOf(field), `serverEdit.${field.label}`])),
+  ),
+]) as Record<keyof Properties, string>;

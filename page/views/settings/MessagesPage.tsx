@@ -10,7 +10,7 @@ import {
   usePresets,
 } from '../../services/chat/message-presets';
 import { Badge, Button, List, Row, Tabs, TextField, TwoLines } from '../../ui';
-import { draftPlace, useKept } from '../../window/drafts';
+import { draftPlace, useForm } from '../../window/drafts';
 import { entriesOf, type Page } from './page';
 import { Group, useBackEndSetting } from './rows';
 
@@ -50,7 +50,7 @@ function Presets({ category }: { category: PresetCategory }) {
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = presets.find(({ id }) => id === selectedId);
   const stored = selected?.message ?? '';
-  const [text, setText] = useKept(draftPlace('', 'preset', category, selectedId), stored);
+  const [text, setText] = useForm(draftPlace(null, 'preset', category, selectedId), stored);
 
   function clear() {
     setSelectedId(null);

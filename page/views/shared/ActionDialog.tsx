@@ -4,6 +4,7 @@ import { mainStore } from '../../store';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
+import { NotSentYet } from './NotSentYet';
 
 interface Props {
   title: string;
@@ -15,7 +16,7 @@ interface Props {
   failureText: string;
   act(): Promise<unknown>;
   onClose(): void;
-  /** It has worked, or the button to cancel gave it up: what was typed has served. No other way to close calls it. */
+  /** It has worked, or its user has closed it: what was typed has served. */
   onDone?(): void;
   /** What the log keeps when it fails after the dialog has gone with its server. */
   written: string;
@@ -71,10 +72,11 @@ export function ActionDialog({
     <Modal
       title={title}
       icon={icon}
-      onClose={() => busy || onClose()}
+      onClose={() => busy || cancel()}
       onSubmit={submit}
       footer={<FormButtons label={busy ? '…' : confirmLabel} ready={mayAct} onCancel={cancel} {...{ busy, danger }} />}
     >
+      <NotSentYet />
       <fieldset ref={fields} className="action-fields" disabled={busy}>
         {children}
       </fieldset>

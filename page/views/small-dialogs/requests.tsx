@@ -16,7 +16,7 @@ import {
   MAX_REASON,
 } from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
-import { useKeptText } from '../../window/drafts';
+import { useForm } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -47,9 +47,9 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
 }
 
 /** What is written about somebody waits for them, also when they or the user have left the server. */
-function usePersonText(what: string, person: BanRequest) {
+function usePersonForm<Form extends string | object>(what: string, person: BanRequest, empty: Form) {
   const [place] = useState(() => draftPlaceAt(person.at, what, person.clientUniqueId || person.nickname));
-  return useKeptText(place);
+  return useForm(place, empty);
 }
 
 /** Says that they have left the server; nothing while they are there. */
@@ -62,7 +62,7 @@ function useAbsence(person: BanRequest): string | undefined {
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { t } = useI18n();
   const { nickname } = person;
-  const [message, setMessage] = usePersonText('poke', { at, ...person });
+  const [message, setMessage] = usePersonForm<string>('poke', { at, ...person }, '');
   const absence = useAbsence({ at, ...person });
 
   async function poke() {
@@ -121,7 +121,7 @@ function useDeparture(person: BanRequest): string | undefined {
 export function KickDialog({ reasonId, ...person }: KickRequest) {
   const { t } = useI18n();
   const { nickname: name } = person;
-  const [reason, setReason] = usePersonText('kick', person);
+  const [reason, setReason] = usePersonForm<string>('kick', person, '');
   const absence = useAbsence(person);
   const departure = useDeparture(person);
   const fromChannel = reasonId === 4;
@@ -147,15 +147,16 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
 }
 
 const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
+const NEW_BAN = { reason: '', duration: 0, uid: true, ip: true, hwid: true, name: false };
 
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { t } = useI18n();
   const { nickname } = person;
-  const [reason, setReason] = usePersonText('ban', person);
-  const [duration, setDuration] = useState(0);
-  const [ticked, setTicked] = useState<BanKinds>({ uid: true, ip: true, hwid: true, name: false });
+  const [form, setForm] = usePersonForm('ban', person, NEW_BAN);
+  const { reason, duration } = form;
+  const change = (patch: Partial<typeof NEW_BAN>) => setForm((old) => ({ ...old, ...patch }));
   const allowed = allowedBanOptions(useOwnPermissions());
-  const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, ticked[kind] && allowed[kind]])) as BanKinds;
+  const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, form[kind] && allowed[kind]])) as BanKinds;
   const online = clientId > 0;
   const labels = {
     uid: t('moderation.banKind.uid'),
@@ -174,12 +175,21 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       failureText={t('moderation.banFailed')}
       written={`${nickname}: ${reason}`}
       act={() => mainStore().confirmBanRequest(reason, duration, kinds)}
-      onDone={() => setReason('')}
+      onDone={() => setForm(NEW_BAN)}
       onClose={mainStore().clearBanRequest}
     >
       <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>
-      <Reason category="ban" label={t('moderation.banReasonLabel')} value={reason} onChange={setReason} />
-      <BanDuration label={t('moderation.banDurationLabel')} value={duration} onChange={setDuration} />
+      <Reason
+        category="ban"
+        label={t('moderation.banReasonLabel')}
+        value={reason}
+        onChange={(reason) => change({ reason })}
+      />
+      <BanDuration
+        label={t('moderation.banDurationLabel')}
+        value={duration}
+        onChange={(duration) => change({ duration })}
+      />
       {online && (
         <fieldset className="ban-kinds">
           <legend className="yorn-field-label">{t('moderation.banKinds')}</legend>
@@ -189,7 +199,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
                 label={labels[kind]}
                 checked={kinds[kind]}
                 disabled={!allowed[kind]}
-                onChange={(on) => setTicked({ ...ticked, [kind]: on })}
+                onChange={(on) => change({ [kind]: on })}
               />
             </div>
           ))}

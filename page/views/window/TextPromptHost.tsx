@@ -2,9 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { useKept } from '../../window/drafts';
+import { useForm } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
+import { NotSentYet } from '../shared/NotSentYet';
 
 async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   try {
@@ -18,7 +19,7 @@ async function copyFrom(field: HTMLInputElement): Promise<boolean> {
 
 function useText({ place, initialValue = '' }: ShownPrompt) {
   const own = useState(initialValue);
-  const kept = useKept(place ?? '', initialValue);
+  const kept = useForm(place ?? '', initialValue);
   return place ? kept : own;
 }
 
@@ -59,7 +60,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={() => busy || answer(null)}
+      onClose={() => busy || giveUp()}
       onSubmit={submit}
       footer={
         <>
@@ -72,6 +73,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
         </>
       }
     >
+      {request.place && <NotSentYet />}
       {request.message && <p>{request.message}</p>}
       <TextField
         ref={field}
