@@ -93,9 +93,12 @@ const std::optional<Error>& Devices::error() const
 
 Task<json> Devices::list()
 {
-    return on(thread, [this, input = choice_for(Direction::Input), output = choice_for(Direction::Output)] {
+    // After what is being opened, unless that takes long: a card may lead to a sound server that hangs.
+    co_await within(500ms, on(thread, [] { return true; }));
+    auto look = [this, input = choice_for(Direction::Input), output = choice_for(Direction::Output)] {
         return json{{"inputs", entries(Direction::Input, input)}, {"outputs", entries(Direction::Output, output)}};
-    });
+    };
+    co_return co_await on(lister, look);
 }
 
 json Devices::entries(Direction direction, const DeviceChoice& choice) const

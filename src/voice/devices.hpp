@@ -78,7 +78,7 @@ private:
     void stream_failed(Side& side, const std::string& why);
     void input_stalled(bool stands_still);
 
-    // On the devices' thread.
+    // On the devices' thread; `entries` on the lister.
     SoundSystem& system_for(const DeviceChoice& choice) const;
     Place resolve(Direction direction, const DeviceChoice& choice) const;
     json entries(Direction direction, const DeviceChoice& choice) const;
@@ -95,7 +95,7 @@ private:
     bool renewing = false, changed_meanwhile = false;
     const Home home;
     Tasks tasks;
-    Pool thread{"yorn-audio-devices", 1};
+    Pool thread{"yorn-audio-devices", 1}, lister{"yorn-audio-list", 1};
 };
 
 } // namespace orvane_yorn::voice

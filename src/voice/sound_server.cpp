@@ -63,7 +63,12 @@ public:
     SoundServer() { pa_threaded_mainloop_start(server.loop); }
 
     // One that is away for a moment has its cards back then, unless somebody took them.
-    bool is_there() override { return has_been_there = view() || has_been_there; }
+    bool is_there() override
+    {
+        if (view())
+            has_been_there = true;
+        return has_been_there;
+    }
 
     std::vector<Device> devices(Direction direction) override
     {
@@ -198,7 +203,7 @@ private:
             tell_change();
     }
 
-    bool has_been_there = false; // the caller's
+    std::atomic<bool> has_been_there = false;
     std::function<void()> tell_change = [] {};
     Clock::time_point last_try;
     std::optional<Answers> answers; // while a question is under way

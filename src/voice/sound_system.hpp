@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-// The system's sound devices. One thread at a time calls these; every call may block.
+// The system's sound devices. One thread opens them, while another one may look which there are; every call may block.
 namespace orvane_yorn::voice {
 
 enum class Direction { Input, Output };

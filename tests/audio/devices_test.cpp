@@ -1,6 +1,8 @@
 #include "audio/studio.hpp"
 #include "voice/wav.hpp"
 
+#include <latch>
+
 namespace orvane_yorn::tests {
 namespace {
 
@@ -179,6 +181,32 @@ TEST(SoundSystems, TheServerIsPreferredUnlessTheUserHasChosenTheCards)
         EXPECT_EQ(server.running(Output), on_server) << backend << is_there;
         EXPECT_EQ(studio.sound.running(Output), on_cards) << backend << is_there;
     }
+}
+
+TEST(SoundSystems, TheListDoesNotWaitForADeviceThatHangs)
+{
+    struct Hanging : voice::SoundSystem {
+        std::vector<voice::Device> devices(voice::Direction) override { return {{"card", "card"}}; }
+        std::string default_device(voice::Direction) override { return "default"; }
+        Result<std::unique_ptr<voice::DeviceStream>> open(voice::Direction, const std::string&) override
+        {
+            if (hangs)
+                let_go.wait();
+            return fail(verbatim("timeout"));
+        }
+
+        std::atomic<bool> hangs = false;
+        std::latch let_go{1};
+    };
+    auto given = std::make_unique<Hanging>();
+    Hanging& cards = *given;
+    Studio studio({.cards = std::move(given)});
+    cards.hangs = true;
+    studio.rig.loop->advance(2s);
+    const int call = studio.rig.begin("voice:get-devices");
+    studio.rig.loop->advance(1s);
+    studio.rig.loop.until([&] { return studio.rig.is_answered(call); });
+    cards.let_go.count_down();
 }
 
 TEST(Alsa, WithoutAnyDeviceTheUserIsToldAndTheLogStaysQuiet)
