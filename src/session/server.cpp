@@ -10,6 +10,8 @@ namespace {
 
 // These are repeated in many events.
 constexpr std::size_t longest_server_text = 4096;
+// What the page can count to. Whoever comes is counted on top.
+constexpr std::int64_t largest_number = 1LL << 53;
 
 constexpr std::pair<std::string_view, std::string Tab::*> server_texts[] = {
     {"virtualserver_name", &Tab::server_name},
@@ -69,7 +71,7 @@ void note_server_patch(Tab& tab, const Row& row)
         if (row.contains(property))
             tab.*field = cut_chars(arg(row, property), longest_server_text);
     for (const auto& [property, field] : server_numbers)
-        tab.*field = number(property).value_or(tab.*field);
+        tab.*field = std::clamp(number(property).value_or(tab.*field), -largest_number, largest_number);
     if (row.contains("virtualserver_name"))
         tab.label = tab.server_title();
     if (const std::int64_t uptime = number("virtualserver_uptime").value_or(-1); uptime >= 0)

@@ -46,6 +46,7 @@ TEST_F(HostileServer, NonsenseNeverBreaksTheTree)
                               "client_servergroups",
                               "channel_flag_maxfamilyclients_inherited",
                               "virtualserver_uptime",
+                              "virtualserver_clientsonline",
                               "bantime"};
     const Texts values = {"1",
                           "2",
