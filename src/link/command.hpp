@@ -30,7 +30,7 @@ struct Command {
     // "clid", "sgid", …) that holds anyway.
     Parameters about = {};
     // What names the thing that a row is about, such as "banid": the first of these that the row has. Of two rows about
-    // the same thing the first counts. Without any, only wholly equal rows are about the same.
+    // the same thing the first counts. Others count each, also equal ones: a log may say the same twice.
     std::vector<std::string> identity = {};
     // Nobody has asked for it: what the user does passes it, and nobody is told when the server refuses it.
     bool is_by_itself = false;

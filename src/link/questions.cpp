@@ -38,14 +38,13 @@ bool contradicts(const Row& row, const Parameters& subjects)
     });
 }
 
-// Points into the row, also after that was moved.
-std::vector<std::pair<std::string_view, std::string_view>> name_of(const Row& row [[clang::lifetimebound]],
-                                                                   const std::vector<std::string>& identity)
+// What the row is about, if it says so.
+std::optional<Row::value_type> name_of(const Row& row, const std::vector<std::string>& identity)
 {
     for (const std::string& property : identity)
         if (const auto found = row.find(property); found != row.end())
-            return {*found};
-    return {row.begin(), row.end()};
+            return *found;
+    return {};
 }
 
 bool is_gathered(const Command& command, const codec::Line& line)
@@ -163,12 +162,12 @@ void Questions::complete(const Row& error_line)
     if (std::ranges::any_of(lines, [&](const codec::Line& line) { return is_gathered(question.command, line); }))
         std::erase_if(lines, [](const codec::Line& line) { return line.front().is_reply(); });
     Rows rows;
-    std::set<std::vector<std::pair<std::string_view, std::string_view>>> told;
+    std::set<Row::value_type> told;
     for (codec::Line& line : lines)
         for (codec::ParsedCommand& item : line) {
             item.row.erase("return_code");
-            if (!contradicts(item.row, question.subjects)
-                && told.insert(name_of(item.row, question.command.identity)).second)
+            const auto name = name_of(item.row, question.command.identity);
+            if (!contradicts(item.row, question.subjects) && (!name || told.insert(*name).second))
                 rows.push_back(std::move(item.row));
         }
 

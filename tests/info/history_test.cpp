@@ -34,7 +34,7 @@ TEST_F(History, IsFetchedOnceAndMergedWithWhatCameLive)
     const std::int64_t now = hear_live("hi");
     server_keeps(
         {{"hi", now + 10'000}, {"hi", now + 11'000}, {"", 5}, {"hi", now - 16'000}, {"first", 7}, {"first", 7}});
-    EXPECT_THAT(chat("ch-1"), ElementsAre("first", "hi", "hi", "hi"));
+    EXPECT_THAT(chat("ch-1"), ElementsAre("first", "first", "hi", "hi", "hi"));
     expect_members(rig.get("chat:get-messages", "ch-1")[0], R"({"id": "hist-ch-1-7-0", "author": "Kim"})");
     chat("server-root");
     chat("pm-2");

@@ -139,7 +139,8 @@ TEST_F(Info, AQuerysOwnRuleSaysWhichRefusalsKeepItsRows)
     lines["playlistlist"] = {"id=5|id=6|id=5"};
     auto list = [&](const char* outcome) {
         outcomes["playlistlist"] = outcome;
-        const link::Command command{.name = "playlistlist", .is_harmless = link::is_empty_or_shortened};
+        const link::Command command{
+            .name = "playlistlist", .is_harmless = link::is_empty_or_shortened, .identity = {"id"}};
         return rig.loop.wait(tab->ask(command));
     };
     EXPECT_EQ(list("id=1 msg=More\\sdata").value(), (Rows{{{"id", "5"}}, {{"id", "6"}}}));

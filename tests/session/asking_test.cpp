@@ -62,9 +62,9 @@ TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
                                             "notifybanlist banid=1 n=b", "notifybanlist n=c|n=c"};
     rig.server().on_command = [&](const codec::ParsedCommand& command) { rig.server().answer(command, lines); };
     const Rows by_ban = rig.loop.wait(ctx().ask({.name = "banlist", .identity = {"banid"}})).value();
-    ASSERT_EQ(by_ban.size(), 3u);
+    ASSERT_EQ(by_ban.size(), 4u);
     EXPECT_EQ(arg(by_ban[0], "n"), "a");
-    EXPECT_EQ(rig.loop.wait(ctx().ask({"banlist"})).value().size(), 4u);
+    EXPECT_EQ(rig.loop.wait(ctx().ask({"banlist"})).value().size(), 5u);
 
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
         rig.server().answer(command, {}, "id=1281 msg=database\\sempty\\sresult\\sset");
