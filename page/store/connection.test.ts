@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
 import { TREE_CACHE_KEY } from '../lib/settings';
-import { upsertContact } from '../services/contacts/contacts';
+import { findContact, upsertContact } from '../services/contacts/contacts';
 import { lastNickname, useNicknamePrompt } from '../services/profiles/nickname';
 import { backEnd } from '../testing/backEnd';
 import {
@@ -338,6 +338,14 @@ describe('when connected', () => {
     expect(mainStore().eventLog).toMatchObject([refusal]);
     mainStore().pushError(new Error('Not'));
     expect(mainStore().eventLog).toHaveLength(2);
+  });
+
+  test('whoever was met on a server stands in the contact book when it is left, in whichever tab', async () => {
+    upsertContact('uid-Kim', { nickname: 'K' });
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(client(4, 'Kim')) });
+    expect(findContact('uid-Kim')!.lastSeenAt).toBeNull();
+    backEnd.emit('connection:on-connections-changed', tabs(null, []));
+    expect(findContact('uid-Kim')).toMatchObject({ nickname: 'Kim', lastSeenAt: expect.any(Number) });
   });
 
   test('a poke of somebody blocked leaves no line', () => {

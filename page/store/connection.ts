@@ -233,6 +233,8 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     ),
   };
   forgetClosed(staying);
+  const isHere = (id: string) => connections.some((tab) => tab.id === id && tab.state === 'connected');
+  if (!hasRoute() && before.connections.some(({ id, state }) => state === 'connected' && !isHere(id))) storeSightings();
   // Only the main window records, but the last server may have been left in another one.
   if (activeConnectionId === null && before.activeConnectionId !== null && before.recording)
     void get().toggleRecording();
@@ -264,10 +266,7 @@ export function takeState(state: ConnectionState): void {
   });
   const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
   if (tab && state === 'connecting') showConnecting(tab.address);
-  if (state !== 'connected') {
-    if (!hasRoute()) storeSightings();
-    return dropRequests();
-  }
+  if (state !== 'connected') return dropRequests();
   // Trees that came before this were passed over for the cached one.
   if (get().treeFromCache) void loadActiveConnection();
   else void askAgain();

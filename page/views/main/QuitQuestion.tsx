@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { storeSightings } from '../../services/contacts/contacts';
 import { mainStore } from '../../store';
 import { isAnywhere } from '../../store/access';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
@@ -10,9 +11,12 @@ import { Modal } from '../../ui/Modal';
 const STAY = { quit: false, tray: false };
 
 async function reply(choice: Partial<typeof STAY>): Promise<void> {
-  // A recording exists only in memory until it is saved.
-  if (choice.quit && mainStore().recording) await mainStore().toggleRecording();
-  if (choice.quit) await recordingSettled();
+  if (choice.quit) {
+    // A recording exists only in memory until it is saved.
+    if (mainStore().recording) await mainStore().toggleRecording();
+    await recordingSettled();
+    storeSightings();
+  }
   orvaneSend('app:confirm-quit', { ...STAY, ...choice });
 }
 
