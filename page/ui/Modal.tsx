@@ -74,6 +74,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
     const onKey = (event: globalThis.KeyboardEvent) => {
       const topmost = [...page.querySelectorAll('.modal')].at(-1);
       if (event.key !== 'Escape' || event.defaultPrevented || topmost !== box.current) return;
+      event.preventDefault(); // the dialog beneath hears it too, and by then it is the topmost
       event.stopPropagation();
       onClose?.();
     };

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider, setLocale } from '../i18n';
 import { loadLanguage } from '../i18n/translate';
@@ -247,6 +248,32 @@ test("Escape empties a dialog's search field before it closes the dialog", async
   expect([screen.getByRole<HTMLInputElement>('searchbox').value, close.mock.calls.length]).toEqual(['', 0]);
   await userEvent.keyboard('{Escape}');
   expect(close).toHaveBeenCalledOnce();
+});
+
+test('Escape closes only the dialog on top', async () => {
+  const close = vi.fn();
+  function Shown() {
+    const [isAsked, setAsked] = useState(false);
+    const [news, setNews] = useState(0);
+    // A browser draws between two listeners.
+    const answer = () => flushSync(() => setAsked(false));
+    const leave = useCallback(() => close(news), [news]);
+    return (
+      <Modal title="edit" onClose={leave}>
+        <Button onClick={() => setAsked(true)}>ask</Button>
+        {isAsked && (
+          <Modal title="sure?" onClose={answer}>
+            <Button onClick={() => setNews(1)}>news</Button>
+          </Modal>
+        )}
+      </Modal>
+    );
+  }
+  render(<Shown />, { wrapper: I18nProvider });
+  await userEvent.click(screen.getByText('ask'));
+  await userEvent.click(screen.getByText('news'));
+  await userEvent.keyboard('{Escape}');
+  expect([screen.queryByText('sure?'), close.mock.calls.length]).toEqual([null, 0]);
 });
 
 test.each([
