@@ -37,7 +37,7 @@ export function ListState({ of: { data, error, loading, reload, connection }, co
     return (
       <div role="alert" className="yorn-list-failed">
         <EmptyState title={texts.failed ?? t('common.loadFailed')}>
-          {error}
+          <span dir="auto">{error}</span>
           <Button onClick={reload}>{t('common.refresh')}</Button>
         </EmptyState>
       </div>

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { orvaneSend } from '../../bridge';
 
-const AROUND_PROMPT = 32;
+const AROUND_PROMPT = 34; // with its border
 
 /** Keeps the window as high as its form, or as the prompt above it, needs. */
 export function useWindowFits(form: RefObject<HTMLElement>, promptIsOpen: boolean): void {

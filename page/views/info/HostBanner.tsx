@@ -41,7 +41,7 @@ function Banner({ address, server }: { address: string; server: Omit<ServerInfo,
       onError={() => setShown(null)}
     />
   );
-  const className = 'info-banner-wrap';
+  const className = `info-banner-wrap info-banner-wrap-${mode}`; // the second is for themes
   if (!isWebAddress(link)) return <div className={className}>{picture}</div>;
   return (
     <button type="button" className={className} title={link} onClick={() => orvaneSend('app:open-url-preview', link)}>
