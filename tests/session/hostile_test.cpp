@@ -161,7 +161,7 @@ TEST_F(HostileServer, CannotHoldUpAnAnswer)
     for (int turn = 0; turn < 20 && !rig.is_answered(call); ++turn)
         rig.loop.poll();
     EXPECT_TRUE(rig.is_answered(call));
-    EXPECT_LT(rig.events("connection:on-poke").size(), 5000u);
+    EXPECT_LT(rig.events("connection:on-poke").size(), 500u); // all of them would hold up the windows
     EXPECT_TRUE(tab->connected());
 }
 
