@@ -1,6 +1,21 @@
+import { readFileSync } from 'node:fs';
 import { defineConfig } from 'vitest/config';
 
+/** The sheet has fifteen icons in a row, in the order of their list. */
+const iconPlaces = {
+  name: 'icon-places',
+  enforce: 'pre' as const,
+  transform(css: string, file: string) {
+    if (!/\/sprite\.css(\?|$)/.test(file)) return;
+    const names = readFileSync('tools/assets/icons.txt', 'utf8').match(/^\w\S*/gm)!;
+    const place = (name: string, at: number) =>
+      `.icon-em.client-${name} { background-position: ${-(at % 15)}em ${-Math.floor(at / 15)}em; }\n`;
+    return css + names.map(place).join('');
+  },
+};
+
 export default defineConfig({
+  plugins: [iconPlaces],
   root: 'page',
   base: './',
   cacheDir: '../build/vite',

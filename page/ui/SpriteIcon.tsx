@@ -1,5 +1,5 @@
 interface Props {
-  /** "client-" and a name of tools/assets/icons.mjs. */
+  /** "client-" and a name of tools/assets/icons.txt. */
   id: string;
   size?: number;
   className?: string;

@@ -1,4 +1,4 @@
-// Writes the two icon sheets and their style sheet from icons.txt.
+// Writes the two icon sheets from icons.txt. The page's build reads there where each icon lies.
 import { readFileSync, writeFileSync } from 'node:fs';
 
 const COLUMNS = 15;
@@ -69,15 +69,4 @@ const [width, height] = [16 * COLUMNS, 16 * rows];
       icons.map((words, index) => icon(words, index, scheme)).join('') +
       '</svg>\n',
   ),
-);
-
-const position = ([name], index) =>
-  `.icon-em.client-${name} { background-position: ${-(index % COLUMNS)}em ${-Math.floor(index / COLUMNS)}em; }\n`;
-writeFileSync(
-  'page/assets/sprite.css',
-  `/* Written by tools/assets/make. */
-.sprite-icon { display: inline-block; flex: none; vertical-align: middle; }
-.icon-em { width: 1em; height: 1em; background: url('../../resources/icons/sprite.svg') 1em 1em / ${COLUMNS}em ${rows}em no-repeat; }
-:root[data-theme='light'] .icon-em { background-image: url('../../resources/icons/icons-light.svg'); }
-${icons.map(position).join('')}`,
 );
