@@ -69,6 +69,27 @@ test('a long chat draws its end, earlier messages as the reader scrolls up, and 
   await waitFor(() => expect(String(getSelection())).toMatch(/m0m1.*m249/));
 });
 
+test('whoever reads further up stays there, is told of new messages, and goes on to their own', async () => {
+  const chatMessages = Array.from({ length: 250 }, (_, at) => said(0, `m${at}`));
+  show('ch-4', { chatMessages });
+  const list = screen.getByRole('log');
+  Object.defineProperties(list, { scrollHeight: { value: 9000 }, clientHeight: { value: 500 } });
+  const scrollTo = (scrollTop: number) => fireEvent.scroll(list, { target: { scrollTop } });
+  const come = (message: ChatMessage) => {
+    chatMessages.push(message);
+    act(() => useMainStore.setState({ chatMessages: [...chatMessages] }));
+    return [list.scrollTop, document.querySelector('.chat-msg-body')!.textContent];
+  };
+  scrollTo(8500);
+  scrollTo(4000);
+  expect(come(said(1, 'new'))).toEqual([4000, 'm150']);
+  await userEvent.click(screen.getByText('Neue Nachrichten ↓'));
+  expect(list.scrollTop).toBe(9000);
+  expect(screen.queryByText('Neue Nachrichten ↓')).toBeNull();
+  scrollTo(4000);
+  expect(come(said(2, 'mine', { own: true }))[0]).toBe(9000);
+});
+
 test('of long messages fewer are drawn at once', () => {
   const letters = 'x'.repeat(8000);
   show('ch-4', { chatMessages: Array.from({ length: 50 }, (_, at) => said(0, `${at}${letters}`)) });

@@ -191,10 +191,10 @@ export function Messages() {
       ),
     [all, chatId, activeId],
   );
-  // A new message takes the list to its end, where the earlier ones are no longer needed.
-  const [unfolded, unfold] = useState<{ of: ChatMessage[]; first: number }>();
-  const first = unfolded?.of === messages ? unfolded.first : startBefore(messages, messages.length);
-  const drawFrom = (index: number) => () => unfold({ of: messages, first: index });
+  // Below this one nothing moves away under somebody who reads; at the end the earlier ones aren't needed.
+  const [firstId, drawFrom] = useState<string>();
+  const kept = firstId ? messages.findIndex(({ id }) => id === firstId) : -1;
+  const first = kept >= 0 ? kept : startBefore(messages, messages.length);
   return (
     <Lines
       className={classes(
@@ -204,9 +204,11 @@ export function Messages() {
         !colouredEmoji && 'chat-emoji-mono',
       )}
       aria-label={t('chat.messages')}
-      jumpOn={messages}
-      showEarlier={first > 0 ? drawFrom(startBefore(messages, first)) : undefined}
-      onContextMenu={(event) => showMenu(event, messages, display, drawFrom(0)).catch(pushError)}
+      jumpOn={`${activeId} ${chatId}`}
+      newest={messages.at(-1)}
+      onFollow={(isAtEnd) => drawFrom(isAtEnd ? undefined : messages[first]?.id)}
+      showEarlier={first > 0 ? () => drawFrom(messages[startBefore(messages, first)].id) : undefined}
+      onContextMenu={(event) => showMenu(event, messages, display, () => drawFrom(messages.at(0)?.id)).catch(pushError)}
     >
       {messages.length === 0 && isLoaded && <EmptyState>{t('chat.empty')}</EmptyState>}
       {messages.slice(first).map((message, at) => (

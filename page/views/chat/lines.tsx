@@ -9,6 +9,7 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
 } from 'react';
 import { flushSync } from 'react-dom';
 import type { ChatMessage } from '../../contract';
@@ -16,6 +17,7 @@ import { useI18n } from '../../i18n';
 import { clientLinkTo } from '../../services/chat-text/links';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
 import { useTimeStamp } from '../../services/chat/time-stamps';
+import { Button } from '../../ui';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
 import { openClickedLink, openClientMenu } from '../chat-text/open-link';
 
@@ -77,20 +79,41 @@ function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
 interface Props extends HTMLAttributes<HTMLDivElement> {
   /** The list jumps to its end whenever this changes. Else it follows only while the reader is there. */
   jumpOn?: unknown;
+  /** Whoever reads further up is told of a new one, and taken to one of their own. */
+  newest?: ChatMessage;
+  /** Called when the reader leaves the end, and when they are back there. */
+  onFollow?: (isAtEnd: boolean) => void;
   /** Puts earlier lines in front, when the reader comes near the first one. */
   showEarlier?: () => void;
 }
 
-export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }: Props) {
+export function Lines({ jumpOn, newest, onFollow, showEarlier, onContextMenu, children, ...rest }: Props) {
   const scroller = useRef<HTMLDivElement>(null);
   const following = useRef(true);
-  const causes = [useI18n(), useChatSetting('fixedTimestamp', false), useChatSetting('colloquialTimestamp', true)];
+  const known = useRef(newest);
+  const [isBehind, setBehind] = useState(false);
+  const i18n = useI18n();
+  const causes = [i18n, useChatSetting('fixedTimestamp', false), useChatSetting('colloquialTimestamp', true)];
   const stampForm = useMemo(() => ({}), causes);
 
-  useLayoutEffect(() => {
-    following.current = true;
+  function follow(isAtEnd: boolean) {
+    following.current = isAtEnd;
+    if (isAtEnd) setBehind(false);
+    onFollow?.(isAtEnd);
+  }
+
+  function goToEnd() {
+    follow(true);
     scroller.current!.scrollTop = scroller.current!.scrollHeight;
-  }, [jumpOn]);
+  }
+
+  useLayoutEffect(goToEnd, [jumpOn]);
+  useLayoutEffect(() => {
+    const isNew = newest && newest.timestamp >= (known.current?.timestamp ?? 0); // the last one may have been deleted
+    known.current = newest;
+    if (isNew && newest.own) goToEnd();
+    else if (isNew && !following.current) setBehind(true);
+  }, [newest?.id]);
 
   // Pictures and previews arrive late and push the end away. A list that becomes shorter for a moment moves up by
   // itself: only from there on is it the reader who moves it.
@@ -108,8 +131,8 @@ export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }:
 
   function onScroll(): void {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
-    if (scrollHeight - scrollTop - clientHeight <= NEAR_THE_END) following.current = true;
-    else if (scrollTop < lastTop.current) following.current = false;
+    const isAtEnd = scrollHeight - scrollTop - clientHeight <= NEAR_THE_END;
+    if (isAtEnd !== following.current && (isAtEnd || scrollTop < lastTop.current)) follow(isAtEnd);
     if (showEarlier && scrollTop < NEAR_THE_START) {
       flushSync(showEarlier);
       scroller.current!.scrollTop = scrollTop + scroller.current!.scrollHeight - scrollHeight;
@@ -131,6 +154,13 @@ export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }:
       <div className="chat-lines">
         <StampForm.Provider value={stampForm}>{children}</StampForm.Provider>
       </div>
+      {isBehind && (
+        <div className="chat-news">
+          <Button variant="primary" onClick={goToEnd}>
+            {i18n.t('chat.newBelow')}
+          </Button>
+        </div>
+      )}
     </div>
   );
 }
