@@ -27,6 +27,8 @@ export const OfflineMessageSummarySchema = z.object({
   subject: text,
   timestamp: integer,
   read: flag,
+  /** The server is still being asked for the sender's name. */
+  incomplete: flag.optional(),
 });
 export type OfflineMessageSummary = z.infer<typeof OfflineMessageSummarySchema>;
 

@@ -410,6 +410,8 @@ TEST_F(Admin, OfflineMessagesCarryTheirSendersNames)
         messages[0],
         json::parse(
             R"({"id": "1", "read": true, "senderName": "Ann", "senderUid": "a", "subject": "s", "timestamp": 0})"));
+    EXPECT_EQ(messages[1]["senderName"], "b");
+    EXPECT_EQ(rig.get("connection:list-offline-messages"), messages);
     EXPECT_EQ(rig.server().asked("clientgetnamefromuid").size(), 2u);
 
     EXPECT_EQ(rig.error_of("connection:get-offline-message", {{"id", "7"}}), "Offline message not found");
@@ -418,6 +420,27 @@ TEST_F(Admin, OfflineMessagesCarryTheirSendersNames)
     expect_members(rig.get("connection:get-offline-message", {{"id", "7"}}),
                    R"({"id": "7", "read": true, "senderName": "Ann", "message": "Hello"})");
     EXPECT_EQ(rig.server().asked("messageupdateflag").size(), 1u);
+}
+
+TEST_F(Admin, OfflineMessagesAreListedBeforeAllNamesAreKnown)
+{
+    lines["messagelist"] = {"notifymessagelist msgid=1 cluid=a"};
+    lines["clientgetnamefromuid"] = {"notifyclientnamefromuid cluid=a name=Ann"};
+    auto& server = rig.server();
+    std::optional<codec::ParsedCommand> late;
+    server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetnamefromuid")
+            late = command;
+        else
+            old(command);
+    };
+    const int call = rig.begin("connection:list-offline-messages");
+    rig.loop->advance(2s);
+    expect_members(rig.finish(call).value()[0], R"({"senderName": "a", "incomplete": true})");
+    server.answer(late.value(), lines["clientgetnamefromuid"]);
+    rig.loop->advance(1s);
+    EXPECT_EQ(rig.get("connection:list-offline-messages")[0]["senderName"], "Ann");
+    EXPECT_EQ(server.asked("clientgetnamefromuid").size(), 1u);
 }
 
 struct NicknameService {

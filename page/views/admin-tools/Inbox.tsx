@@ -57,6 +57,11 @@ function Letter({ of: { data: letter, error, connection }, busy, onDelete }: Let
 export function Inbox() {
   const { t } = useI18n();
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
+  const { reload } = loaded;
+  useEffect(() => {
+    const timer = data?.some(({ incomplete }) => incomplete) && setTimeout(reload, REST_MS);
+    return () => clearTimeout(timer || undefined);
+  }, [data, reload]);
   const connectionId = loaded.connection.id;
   const [id, select] = useState<string>();
   const [opened, open] = useState<string>();

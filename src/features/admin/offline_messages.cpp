@@ -3,39 +3,59 @@
 namespace orvane_yorn::features::admin {
 namespace {
 
-json summary(const Row& row, const std::string& sender_name)
+// Who has written, by unique id; without a name while the server is being asked.
+struct Senders {
+    std::map<std::string, std::string> names = {{"", ""}};
+};
+
+json summary(const Ctx& ctx, const Row& row)
 {
+    const std::string& sender = arg(row, "cluid");
+    const auto& names = ctx.tab->part<Senders>().names;
+    const auto known = names.find(sender);
     return {{"id", arg(row, "msgid")},
-            {"senderUid", arg(row, "cluid")},
-            {"senderName", sender_name},
+            {"senderUid", sender},
+            {"senderName", known == names.end() || known->second.empty() ? sender : known->second},
             {"subject", arg(row, "subject")},
             {"timestamp", leading_num(row, "timestamp")},
             {"read", flag(row, "flag_read")}};
 }
 
 // The unique id itself when the server doesn't know whose it is.
-Task<std::string> name_of(Ctx ctx, std::string unique_id)
+Task<> learn_names(TabRef tab, std::vector<std::string> unique_ids, Later<bool>::Giver done)
 {
-    const Result<Rows> rows = co_await gather(
-        ctx,
-        {.name = "clientgetnamefromuid", .parameters = {{"cluid", unique_id}}, .gather = {"notifyclientnamefromuid"}});
-    if (!rows || rows->empty())
-        co_return unique_id;
-    const Row& row = rows->front();
-    const bool has_name = row.contains("name") || row.contains("client_nickname");
-    co_return has_name ? either(row, "name", "client_nickname") : unique_id;
+    std::vector<Later<Result<Rows>>> answers;
+    for (const std::string& unique_id : unique_ids)
+        answers.push_back(tab->ask({.name = "clientgetnamefromuid",
+                                    .parameters = {{"cluid", unique_id}},
+                                    .gather = {"notifyclientnamefromuid"},
+                                    .is_by_itself = true}));
+    for (std::size_t at = 0; at < answers.size(); ++at) {
+        const Result<Rows> rows = co_await answers[at];
+        const std::string name = rows && !rows->empty() ? either(rows->front(), "name", "client_nickname") : "";
+        tab->part<Senders>().names[unique_ids[at]] = name.empty() ? unique_ids[at] : name;
+    }
+    done(true);
 }
 
 Task<Reply> list_messages(Ctx ctx)
 {
     const Rows rows = CO_TRY(co_await gather(ctx, {.name = "messagelist", .identity = {"msgid"}}));
-    std::map<std::string, std::string> names = {{"", ""}};
+    std::vector<std::string> unknown;
+    for (const Row& row : rows)
+        if (const std::string& sender = arg(row, "cluid"); ctx.tab->part<Senders>().names.try_emplace(sender).second)
+            unknown.push_back(sender);
+    if (!unknown.empty()) {
+        Later<bool> all;
+        ctx.tab->tasks.spawn(learn_names(ctx.tab, std::move(unknown), all.giver()));
+        co_await within(1s, std::move(all));
+    }
     json messages = json::array();
     for (const Row& row : rows) {
-        const std::string& sender = arg(row, "cluid");
-        if (!names.contains(sender))
-            names[sender] = co_await name_of(ctx, sender);
-        messages.push_back(summary(row, names[sender]));
+        json& message = messages.emplace_back(summary(ctx, row));
+        if (const std::string& sender = arg(row, "cluid");
+            !sender.empty() && ctx.tab->part<Senders>().names[sender].empty())
+            message["incomplete"] = true;
     }
     co_return messages;
 }
@@ -50,7 +70,7 @@ Task<Reply> get_message(Ctx ctx, json payload)
         co_return fail("error.offlineMessageMissing");
     const Row& row = rows.front();
     CO_TRY(co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", id}, {"flag", "1"}}));
-    json message = summary(row, co_await name_of(ctx, arg(row, "cluid")));
+    json message = summary(ctx, row);
     message.update({{"id", id}, {"read", true}, {"message", arg(row, "message")}});
     co_return message;
 }
