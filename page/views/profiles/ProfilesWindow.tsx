@@ -10,7 +10,7 @@ import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchFi
 import { confirmRemoval } from '../../ui/confirm';
 import { onTold } from '../../window/tell';
 import { useAction } from '../../window/use-action';
-import { useWindow } from '../../window/use-window';
+import { useSavedOnClose, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ProfileDetail, RoleBadges } from './ProfileDetail';
 import { IDENTITY_CREATED, type Profile, useProfiles } from './profile-list';
@@ -23,6 +23,7 @@ export default function ProfilesWindow() {
   const { t } = useI18n();
   useWindow(t('profiles.windowTitle'));
   const { busy, error, setError, run } = useAction();
+  const savedOnClose = useSavedOnClose();
   const showFailure = (failure: unknown) => setError(errorText(failure));
   const { data, error: loadError, loading, reload } = useProfiles();
   const { profiles, activeId } = data ?? NO_PROFILES;
@@ -54,7 +55,9 @@ export default function ProfilesWindow() {
 
   // Not through `run`: leaving the field by a click on a button must not disable that button under the pointer.
   const rename = (name: string) =>
-    orvaneInvoke('identity:rename', { id: selected.id, name }).then(reload).catch(showFailure);
+    savedOnClose(orvaneInvoke('identity:rename', { id: selected.id, name }))
+      .then(reload)
+      .catch(showFailure);
 
   const importFile = act(async () => {
     const filters = [IDENTITY_FILES, { name: t('common.allFiles'), extensions: ['*'] }];
