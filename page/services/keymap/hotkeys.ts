@@ -45,6 +45,10 @@ export const followBindings = (changed: () => void) => followSetting([HOTKEYS_KE
 /** A stored empty binding is off; a missing one is the default. */
 export const bindingOf = (action: HotkeyAction) => normalizeBinding(readBindings()[action] ?? DEFAULT_BINDINGS[action]);
 
+/** What a key does that is wanted for something else, too. */
+export const actionWith = (binding: string, wantedFor?: HotkeyAction) =>
+  HOTKEY_ACTIONS.find((action) => binding && action !== wantedFor && bindingOf(action) === binding);
+
 export function globalHotkeyList(): { id: HotkeyAction; binding: string }[] {
   if (!readFlag(GLOBAL_HOTKEYS_KEY, true)) return [];
   return PRESS_ACTIONS.map((id) => ({ id, binding: bindingOf(id) })).filter(

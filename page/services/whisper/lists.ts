@@ -1,4 +1,5 @@
 // Named sets of clients and channels. A target belongs to one server, and finds its ids anew on every connection.
+import { normalizeBinding } from '../../lib/keys';
 import { newId } from '../../lib/numbers';
 import { asList, asRecord, asText, cachedJson, followSetting, readJson, writeJson } from '../../lib/settings';
 import { positiveInteger } from '../tree/nodes';
@@ -66,6 +67,9 @@ export const loadWhisperLists = cachedJson(KEY, (stored) => asList(stored).map(n
 export const saveWhisperLists = (lists: WhisperList[]) =>
   writeJson(KEY, lists.map(normalizeList), 'orvane-whisper-lists-changed');
 export const followWhisperLists = (changed: () => void) => followSetting(KEY, changed);
+
+export const whisperListWith = (binding: string) =>
+  loadWhisperLists().find(({ hotkey }) => binding && normalizeBinding(hotkey) === binding);
 
 export function migrateWhisperLists(): boolean {
   const stored = asList(readJson(KEY)).flatMap((list) => asList(asRecord(list).targets));

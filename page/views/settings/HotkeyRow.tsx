@@ -6,6 +6,7 @@ import { useKeyCapture } from '../../lib/use-key-capture';
 import { audioKey } from '../../services/audio/preferences';
 import { syncNativePtt } from '../../services/audio/transmit';
 import {
+  actionWith,
   bindingOf,
   type Bindings,
   DEFAULT_BINDINGS,
@@ -14,6 +15,7 @@ import {
   readBindings,
   writeBindings,
 } from '../../services/keymap/hotkeys';
+import { followWhisperLists, whisperListWith } from '../../services/whisper/lists';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -22,8 +24,6 @@ export function saveBindings(bindings: Bindings): void {
   writeBindings({ ...DEFAULT_BINDINGS, ...bindings });
   if (bindingOf('ptt') !== pttBefore) void syncNativePtt(readFlag(audioKey('pushToTalk'), false));
 }
-
-const ACTIONS = Object.keys(DEFAULT_BINDINGS) as HotkeyAction[];
 
 interface Props {
   action: HotkeyAction;
@@ -36,9 +36,9 @@ export function HotkeyRow({ action, label, icon }: Props) {
   const { t } = useI18n();
   const [capturing, setCapturing] = useState(false);
   const binding = useSyncExternalStore(followBindings, () => bindingOf(action));
-  const other = useSyncExternalStore(followBindings, () =>
-    ACTIONS.find((one) => binding && one !== action && bindingOf(one) === binding),
-  );
+  const other = useSyncExternalStore(followBindings, () => actionWith(binding, action));
+  const list = useSyncExternalStore(followWhisperLists, () => whisperListWith(binding)?.name);
+  const alsoUsed = other ? t(`settings.hotkeys.${other}`) : list;
   useKeyCapture({
     active: capturing,
     takesMouse: action !== 'treeMultiSelect',
@@ -59,12 +59,7 @@ export function HotkeyRow({ action, label, icon }: Props) {
         {icon && <SpriteIcon id={icon} />}
         <span className="settings-row-label">
           {label}
-          {other && (
-            <span className="yorn-hint">
-              {' '}
-              {t('settings.hotkeys.alsoUsed', { action: t(`settings.hotkeys.${other}`) })}
-            </span>
-          )}
+          {alsoUsed && <span className="yorn-hint"> {t('settings.hotkeys.alsoUsed', { action: alsoUsed })}</span>}
         </span>
         <kbd className={classes(!binding && 'is-unbound')} aria-live="polite">
           {capturing ? t('settings.hotkeys.pressKey') : shown}

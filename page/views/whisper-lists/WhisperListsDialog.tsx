@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { normalizeBinding, writesText } from '../../lib/keys';
+import { actionWith } from '../../services/keymap/hotkeys';
 import { displayBinding } from '../../services/keymap/shown';
 import { useKeyCapture } from '../../lib/use-key-capture';
 import {
@@ -118,13 +119,22 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
     onChange({ targets: withTargets(list.targets, added) });
   }
 
+  const other = actionWith(normalizeBinding(list.hotkey));
+  const aboutKey = [
+    other && t('settings.hotkeys.alsoUsed', { action: t(`settings.hotkeys.${other}`) }),
+    list.hotkey && writesText(list.hotkey) && t('whisperLists.writingNote'),
+  ].filter(Boolean);
+  const notes = [
+    ...(aboutKey.length > 0 ? [`${displayBinding(list.hotkey)}: ${aboutKey.join(' ')}`] : []),
+    ...(list.targetMode === 'groups' ? [t('whisperLists.groupsNote')] : []),
+  ];
+
   return (
     <div className="whisper-editor yorn-stack">
       <TextField label={t('common.name')} value={list.name} onChange={(name) => onChange({ name })} />
       <div className="whisper-fields">
         <HotkeyField
           label={t('whisperLists.hotkey')}
-          hint={list.hotkey && writesText(list.hotkey) ? t('whisperLists.writingNote') : undefined}
           binding={list.hotkey}
           onChange={(hotkey) => onChange({ hotkey })}
         />
@@ -147,11 +157,16 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
           />
         </div>
       </div>
-      {list.targetMode === 'groups' && <span className="yorn-hint">{t('whisperLists.groupsNote')}</span>}
       <div className="whisper-columns">
         <Targets list={list} onChange={onChange} />
         <SourceTree tree={tree} connected={serverKey !== ''} onAdd={add} />
       </div>
+      {/* Below, where it moves no row under the pointer. */}
+      {notes.map((note) => (
+        <span key={note} className="yorn-hint">
+          {note}
+        </span>
+      ))}
     </div>
   );
 }
