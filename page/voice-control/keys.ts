@@ -1,5 +1,6 @@
 // Keys and mouse buttons of all windows: push-to-talk, whispering to lists, and the other hotkeys.
 import { orvaneInvoke } from '../bridge';
+import { t } from '../i18n';
 import { isMouseBinding, matchesKey, matchesMouse, mouseButtonName, writesText } from '../lib/keys';
 import { inEveryPage } from '../lib/pages';
 import { isCapturingKey } from '../lib/use-key-capture';
@@ -70,16 +71,16 @@ function lose(isLost: (hold: Hold, place: string) => boolean): void {
 /** The engine's own hook sees the release also when this window does not. */
 const loseUnwatched = () => lose(({ is }) => is === 'whisper' || !isPttBackgroundCapable());
 
-function mayTalk(): boolean {
-  const { connectionState, away, voiceState } = mainStore();
-  return connectionState === 'connected' && away === false && Boolean(voiceState.pushToTalk);
+function talksByKey(): boolean {
+  const { connectionState, voiceState } = mainStore();
+  return connectionState === 'connected' && Boolean(voiceState.pushToTalk);
 }
 
 /** While the space bar is for talking, Enter does what it would do to a switch. */
 function flipSwitch(event: KeyboardEvent): boolean {
   const target = event.target as Partial<HTMLInputElement>;
   const isSwitch = target.matches?.('input[type="checkbox"], input[type="radio"]');
-  if (event.key !== 'Enter' || event.repeat || !isSwitch || !mayTalk() || bindingOf('ptt') !== 'space') return false;
+  if (event.key !== 'Enter' || event.repeat || !isSwitch || !talksByKey() || bindingOf('ptt') !== 'space') return false;
   swallow(event);
   target.click?.();
   return true;
@@ -87,7 +88,11 @@ function flipSwitch(event: KeyboardEvent): boolean {
 
 function talk({ place, matches, fresh }: Press): boolean {
   const ptt = bindingOf('ptt');
-  if (!mayTalk() || !matches(ptt)) return false;
+  if (!talksByKey() || !matches(ptt)) return false;
+  if (mainStore().away !== false) {
+    if (fresh) mainStore().showToast(t('away.silent'));
+    return true;
+  }
   const isSeen = [...held.values()].includes(TALK) || (isMouseBinding(ptt) && isPttBackgroundCapable());
   if (fresh && !isSeen) begin(place, TALK);
   return true;

@@ -86,7 +86,7 @@ test('the held space bar picks nothing in a menu', () => {
   fireEvent.keyDown(window, { key: 'Escape', code: 'Escape' });
 });
 
-test('typing runs no hotkey, but a mouse button still talks; away nothing does', async () => {
+test('typing runs no hotkey, but a mouse button still talks; away it only says so', async () => {
   field().focus();
   fireEvent.keyDown(field(), SPACE);
   fireEvent.keyDown(field(), { key: 'm', code: 'KeyM' });
@@ -94,7 +94,8 @@ test('typing runs no hotkey, but a mouse button still talks; away nothing does',
   fireEvent.mouseDown(window, { button: 3 });
   fireEvent.mouseUp(window, { button: 3 });
   await mainStore().setAway(true);
-  fireEvent.mouseDown(window, { button: 3 });
+  expect(fireEvent.mouseDown(window, { button: 3 })).toBe(false); // else the key would edit what is selected
+  expect(mainStore().uiToast).toBe('Du bist abwesend, also hört dich niemand');
   expect([await holds(), backEnd.sent('voice:set-muted')]).toEqual([[true, false], []]);
 });
 
