@@ -2,7 +2,7 @@
 import { useRef, useState } from 'react';
 import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { findNode } from '../../services/tree/nodes';
+import { channelNodes, findNode } from '../../services/tree/nodes';
 import { useDraft } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, NO_PASSWORD, useServerForm, useTree } from '../../window/connection';
@@ -59,7 +59,8 @@ export function useChannel() {
 
   // Without the channel's own values there is no telling what the user has changed.
   const isKnown = isNew || draft.baseline !== undefined;
-  const isThere = isNew || tree.length === 0 || findNode(tree, channelId) !== undefined;
+  // Of a lost connection's tree only the server is left.
+  const isThere = isNew || channelNodes(tree).length === 0 || findNode(tree, channelId) !== undefined;
   return {
     parent: isNew ? findNode(tree, parentChannelId) : undefined,
     ...{ isNew, channelId, parentChannelId, givenName, meant, name: draft.value.name.trim() },

@@ -101,13 +101,15 @@ function GroupList({ of, serverUniqueId }: Props) {
   );
 }
 
-function ChannelList({ of: { channels, channelId, setSelection } }: Props) {
+function ChannelList({ of: { channels, channelId, setSelection, groups } }: Props) {
   const { t } = useI18n();
+  const { connection } = groups;
+  const data = connection.connected ? channels : undefined;
   return (
     <Choices
       label={t('permissions.tab.channel')}
       items={channels}
-      of={{ data: channels, error: '', loading: false, reload: async () => {} }}
+      of={{ data, connection, error: '', loading: false, reload: async () => {} }}
       empty={t('permissions.noChannels')}
       selected={channelId}
       onSelect={(id) => setSelection((old) => ({ ...old, channelId: id }))}
