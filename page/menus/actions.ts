@@ -122,6 +122,6 @@ export async function handleContextAction(id: string, node: TreeNode, at = here(
     await whileThere(node, async (gone) => run(id, { node, store, at, gone, argument: '' }));
   } catch (error) {
     if (error instanceof NotAvailable) store.pushLocalEvent(error.message, 'warn');
-    else store.pushError(error);
+    else store.pushError(error, node.name);
   }
 }

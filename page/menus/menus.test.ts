@@ -233,6 +233,6 @@ test('whispering to a channel ends when it is chosen again, and failures reach t
   await handleContextAction('user.serverGroup.toggle.6', ada);
   expect(mainStore().eventLog.slice(0, 2)).toMatchObject([
     { level: 'warn', text: 'Servergruppe (keine Database-ID): noch nicht verfügbar' },
-    { level: 'error', text: 'no' },
+    { level: 'error', text: 'Ada — no' },
   ]);
 });

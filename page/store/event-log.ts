@@ -45,12 +45,13 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
   }
 }
 
-export function pushError(error: unknown): void {
+/** `about` names whom or what it was done to: a refusal doesn't. */
+export function pushError(error: unknown, about?: string): void {
   const text = errorText(error);
   // With the permission that it failed on, a refusal has just come from the back end.
   const [newest] = get().eventLog;
   const isLogged = newest?.text.startsWith(`${text} (`) && Date.now() - newest.timestamp < 2000;
-  if (!isLogged) pushLocalEvent(text, 'error');
+  if (!isLogged) pushLocalEvent(about ? `${about} — ${text}` : text, 'error');
   else if (!viewPreferences.read().showInfoPanel) showToast(text);
 }
 
