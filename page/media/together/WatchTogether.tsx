@@ -17,13 +17,14 @@ import { embedUrl, videoIdOf } from './links';
 import { isJoinable, isSame, type Person, type Room, timeOf, useRoomsAt } from './rooms';
 import { attachPlayer, follow, hostVideo, runSession, setGuestControl, stopWatching, useSession } from './session';
 
+/** One for each film: what the page of the one before still says must not be taken for the next player's words. */
 function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
   const { t } = useI18n();
   const frame = useRef<HTMLIFrameElement>(null);
   useEffect(() => {
     frame.current!.scrollIntoView({ block: 'nearest' }); // it may have been chosen among results further down
     return attachPlayer(frame.current!);
-  }, [player, videoId]);
+  }, []);
   return (
     <iframe
       ref={frame}
@@ -49,7 +50,7 @@ function NowPlaying({ player }: { player: string }) {
   const server = useMainStore(({ connections }) => elsewhere(connections)?.label);
   return (
     <>
-      <PlayerFrame player={player} videoId={videoId!} />
+      <PlayerFrame key={videoId} player={player} videoId={videoId!} />
       {isPlayerSilent && <Notice kind="error">{t('watchTogether.playerSilent')}</Notice>}
       {isConnectionLost && <Notice>{t('watchTogether.connectionLost')}</Notice>}
       {isHostSilent && <Notice>{t('watchTogether.hostSilent', { name: host!.name })}</Notice>}
