@@ -107,8 +107,11 @@ Task<> Screen::ask_the_user()
                                                                : fail_with(no_way);
     connect(session, "closed",
             [this, road = home.road()](XdpSession*) { road.post([this] { events.on_state(State::Ended, ""); }); });
+    GVariant* streams = xdp_session_get_streams(session);
+    if (!streams || g_variant_n_children(streams) == 0) // what was chosen may have closed meanwhile
+        co_return fail_with("The desktop has named no picture.");
     guint node;
-    g_variant_get_child(xdp_session_get_streams(session), 0, "(ua{sv})", &node, nullptr);
+    g_variant_get_child(streams, 0, "(ua{sv})", &node, nullptr);
     remote = Descriptor(xdp_session_open_pipewire_remote(session));
     // A still screen sends no pictures, but a new viewer needs one: keepalive-time repeats the last.
     run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", int(remote), node));
