@@ -28,6 +28,8 @@ export const ConnectionTabInfoSchema = z.object({
   state: ConnectionStateSchema,
   /** Changes when the tab enters another server, which keeps the id. */
   visit: count.optional(),
+  /** In which the user is there; 0 until that is known. */
+  channel: count.optional(),
   /** As whom the user is there. */
   identity: text.optional(),
   nickname: text.optional(),

@@ -15,6 +15,8 @@ export const ScreenBroadcastSchema = z.object({
   maxBitrate: count.default(4000000),
   keyframeInterval: count.default(5000),
   audioSsrc: count.default(0),
+  /** For whose people it was chosen; refused when the user is in another one by now. */
+  channel: count.optional(),
   connectionId: filled.optional(),
 });
 

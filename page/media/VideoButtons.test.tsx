@@ -4,8 +4,7 @@ import type { TreeNode } from '../contract';
 import { I18nProvider } from '../i18n';
 import { backEnd } from '../testing/backEnd';
 import { channel, client, serverTree, settled, startConnected } from '../testing/server';
-import { SourcePicker } from './sharing/SourcePicker';
-import { choose, setStatus, useSharing } from './sharing/state';
+import { setStatus, useSharing } from './sharing/state';
 import { VideoButtons } from './VideoButtons';
 
 const button = () => screen.getAllByRole('button')[0] as HTMLButtonElement;
@@ -36,18 +35,6 @@ test('nothing can be shared before the own channel is known', async () => {
   expect(button().disabled).toBe(true);
   await showTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
   expect(button().disabled).toBe(false);
-});
-
-test('what is chosen for one channel is not shown in another one', async () => {
-  await startConnected();
-  const me = client(1, 'Me', ['self']);
-  await showTree(channel(1, 'Lobby', [me]), channel(2, 'Cinema'));
-  render(<SourcePicker />, { wrapper: I18nProvider });
-  act(() => choose('camera', false));
-  await screen.findByRole('dialog');
-  await showTree(channel(1, 'Lobby'), channel(2, 'Cinema', [me]));
-  expect(screen.queryByRole('dialog')).toBeNull();
-  expect(useSharing.getState().picker).toBeNull();
 });
 
 test("a start that waits for the desktop's own picker can be ended", async () => {

@@ -54,7 +54,7 @@ export function VideoButtons() {
   const connectionId = useConnectedId();
   const channelId = useMainStore(({ tree }) => ownChannelId(tree));
   useRights(connectionId, channelId);
-  const { status, rights, isSwitching } = useSharing();
+  const { status, rights } = useSharing();
   const isStarting = SLOTS.some((slot) => status[slot] === 'starting');
   const titles = {
     screen: [t('screenShare.screenNoPermission'), t('screenShare.screenStart'), t('screenShare.screenStop')],
@@ -74,7 +74,7 @@ export function VideoButtons() {
             className="toolbar-btn"
             label={isOn ? stop : rights[slot] ? start : denied}
             pressed={isOn}
-            disabled={!canPress || (slot === 'screen' && isSwitching)}
+            disabled={!canPress}
             onClick={() => void toggle(slot)}
           >
             <SpriteIcon id={ICONS[slot]} size={18} />

@@ -28,6 +28,7 @@ json listed(Tab& tab)
                   {"label", tab.label},
                   {"state", name_of(tab.state)},
                   {"visit", tab.visit},
+                  {"channel", std::max<std::int64_t>(tab.own_channel_id, 0)},
                   {"identity", tab.identity_id},
                   {"nickname", tab.nickname}};
     if (std::string server = server_before(tab); !server.empty())

@@ -48,7 +48,7 @@ Later<Result<Rows>> Tab::ask(link::Command command, Loop::Time patience)
 
 void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>& may_go_on)
 {
-    const std::string old_label = label;
+    const std::pair before(label, own_channel_id);
     bool changed = false, complete = true;
     for (const codec::ParsedCommand& item : rows) {
         complete = !closed && (!may_go_on || may_go_on(item.row));
@@ -66,7 +66,7 @@ void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>
         snapshot();
     if (changed && !directory.whispers.wishes.empty())
         audio_changed(directory);
-    if (label != old_label)
+    if (before != std::pair(label, own_channel_id))
         directory.emit_connection_list();
 }
 

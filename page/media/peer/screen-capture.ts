@@ -2,6 +2,7 @@
 // for the capture, and the page gets a small preview.
 import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
+import type { FromWorker } from './worker-messages';
 import { startWorker } from './workers';
 
 interface Capture {
@@ -29,14 +30,15 @@ interface CaptureSize {
   frameRate: number;
 }
 
-/** Rejects with a DOMException: "AbortError" when the user chose nothing. */
-export async function captureScreen(size: CaptureSize, at: Visit): Promise<MediaStream> {
+/** Rejects with a DOMException: "AbortError" when the user chose nothing, or the signal took the question back. */
+export async function captureScreen(size: CaptureSize, at: Visit, signal: AbortSignal): Promise<MediaStream> {
   const { address } = await orvaneInvoke('media:open-road', at);
+  signal.throwIfAborted();
   const capture: Capture = { name: crypto.randomUUID() };
   const stream = emptyStream();
   const [track] = stream.getVideoTracks();
   return new Promise((resolve, reject) => {
-    const worker = startWorker(address, { openScreen: { name: capture.name, ...size } }, ({ state, why, preview }) => {
+    const take = ({ state, why, preview }: FromWorker) => {
       if (preview) {
         capture.preview = new ImageData(preview.pixels, preview.width);
         capture.draw?.(capture.preview);
@@ -54,7 +56,9 @@ export async function captureScreen(size: CaptureSize, at: Visit): Promise<Media
       reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
       MediaStreamTrack.prototype.stop.call(track);
       track.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
-    });
+    };
+    const worker = startWorker(address, { openScreen: { name: capture.name, ...size } }, take);
+    signal.addEventListener('abort', () => captures.has(track) || take({ state: 'cancelled' }));
   });
 }
 

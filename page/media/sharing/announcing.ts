@@ -6,9 +6,11 @@ import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import type { Share } from './capturing';
 import { combinedRequest, divide } from './quality';
-import { useSharing } from './state';
+import { type Audience, useSharing } from './state';
 
 export const shares: Partial<Record<VideoSlot, Share>> = {};
+/** For whom a source was chosen that they don't see yet. */
+export const audiences: Partial<Record<VideoSlot, Audience>> = {};
 
 export const other = (slot: VideoSlot): VideoSlot => (slot === 'screen' ? 'camera' : 'screen');
 
@@ -30,6 +32,7 @@ async function tellServer(slot: VideoSlot, share: Share): Promise<void> {
     ...(audioSsrc && { audioSsrc }),
     maxBitrate: share.requestedBps,
     keyframeInterval: 0,
+    channel: audiences[slot]?.channel,
     ...useSharing.getState().owner,
   });
   share.grantedBps = answer?.bitrate || share.requestedBps;
@@ -47,6 +50,7 @@ export async function announce(slot: VideoSlot, limit: number): Promise<void> {
   const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
   share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
   await tellServer(slot, share);
+  delete audiences[slot];
   await balance(limit, slot);
 }
 

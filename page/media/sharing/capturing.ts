@@ -23,9 +23,9 @@ export interface Share {
   grantedBps: number;
 }
 
-export async function openScreen(preset: Preset, limit: number, at: Visit): Promise<Share> {
+export async function openScreen(preset: Preset, limit: number, at: Visit, signal: AbortSignal): Promise<Share> {
   const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
-  const stream = await captureScreen({ width, height, frameRate }, at);
+  const stream = await captureScreen({ width, height, frameRate }, at, signal);
   return {
     stream,
     end: () => stream.getVideoTracks()[0].stop(),

@@ -1,15 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { t } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import { takeSnapshot } from '../../store/connection';
 import { lateAnswer, settled, startConnected, tabs } from '../../testing/server';
 import { followSharing, shareSound, start, stop } from './sharing';
-import { useSharing } from './state';
+import { choose, useSharing } from './state';
 
 const made = vi.hoisted(() => ({
   fail: (_: string | null) => {},
   negotiate: (): Promise<unknown> => Promise.resolve(),
   openCamera: (): Promise<unknown> => Promise.resolve(),
   captures: [] as ReturnType<typeof capture>[],
+  chosen: async () => {},
   sendTrack: async (_slot: string, _track: unknown) => {},
   hasSound: false,
   soundIsTaken: true,
@@ -51,6 +53,7 @@ vi.mock('../rtc-client', () => ({
 }));
 vi.mock('../peer/screen-capture', () => ({
   captureScreen: async () => {
+    await made.chosen();
     made.captures.push(capture());
     return made.captures.at(-1);
   },
@@ -134,6 +137,43 @@ test('a shared screen goes on without its sound, and gets it when there is one',
     ['sharing', false, true],
     [9, undefined],
   ]);
+});
+
+test('what is chosen for one channel is not shown in another one, nor does it hold up what is shared', async () => {
+  const isIn = (channel: number) => {
+    const { connections, ...rest } = tabs('a');
+    takeSnapshot({ ...rest, connections: connections.map((tab) => ({ ...tab, channel })) });
+  };
+  const told = t('screenShare.ended.moved');
+  const shown = () => [status().screen, useSharing.getState().picker, useSharing.getState().message === told];
+  const screen = { slot: 'screen', preset: 'standard', withSound: false } as const;
+  const choice = lateAnswer();
+  made.chosen = choice.ask;
+  isIn(1);
+  choose('screen', false);
+  isIn(2);
+  expect(shown()).toEqual(['idle', null, true]);
+
+  choose('screen', false);
+  const started = start(screen);
+  await settled();
+  isIn(1);
+  expect(shown()).toEqual(['idle', null, true]);
+  choice.give(null);
+  await started;
+  expect([shown(), backEnd.sent('media:start-screen-share')]).toEqual([['idle', null, true], []]);
+
+  await start(screen);
+  const [shared] = useSharing.getState().streams.screen!.getTracks();
+  const other = lateAnswer();
+  made.chosen = other.ask;
+  const changed = start(screen);
+  await settled();
+  isIn(2);
+  other.give(null);
+  await changed;
+  expect([shown(), useSharing.getState().streams.screen!.getTracks()]).toEqual([['sharing', null, true], [shared]]);
+  made.chosen = async () => {};
 });
 
 test('what ends with its connection says so, unless the user has left', async () => {

@@ -8,23 +8,23 @@ import { mainStore, useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
-import { announce, announceSound, applyLimit, balance, other, shares } from './announcing';
+import { announce, announceSound, applyLimit, audiences, balance, other, shares } from './announcing';
 import { cameraErrorText } from './cameras';
 import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
 import { videoPreferences } from './preferences';
 import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
-import { fetchRights, isShared, setStatus, useSharing } from './state';
+import { type Audience, audienceHere, closePicker, fetchRights, isShared, isWith, setStatus, useSharing } from './state';
 
 const SECOND_FAILURE_MS = 60_000;
 
-/** Whoever waits compares them, and gives up when something newer has begun in that slot. */
-const operations: Record<VideoSlot, number> = { screen: 0, camera: 0 };
+/** One at a time in each slot, and beside them a change of the shared screen's source. */
+const operations: Partial<Record<VideoSlot | 'change', AbortController>> = {};
 let failedAt = -Infinity;
 
-/** The result tells whether something newer has begun in the slot. */
-function begin(slot: VideoSlot): () => boolean {
-  const own = ++operations[slot];
-  return () => own !== operations[slot];
+/** Ends what is under way there. Whoever waits gives up once the result is aborted. */
+function begin(what: VideoSlot | 'change'): AbortSignal {
+  operations[what]?.abort();
+  return (operations[what] = new AbortController()).signal;
 }
 class Stale extends Error {}
 
@@ -102,32 +102,33 @@ export function shareSound(wanted: boolean): Promise<void> {
 
 /** Sends what these slots have captured, and tells the server, unless something newer has begun there. */
 async function publish(
-  publishing: { slot: VideoSlot; stale(): boolean }[],
+  publishing: { slot: VideoSlot; signal: AbortSignal }[],
   withSound: boolean,
   limit: number | Promise<number>,
 ): Promise<void> {
-  for (const { slot, stale } of publishing) {
-    if (stale()) continue;
+  for (const { slot, signal } of publishing) {
+    if (signal.aborted) continue;
     const share = shares[slot]!;
     share.requestedBps = share.grantedBps = 0;
     await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
     applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
   }
   if (shares.screen && publishing.some(({ slot }) => slot === 'screen')) await prepareSound(withSound);
-  if (publishing.every(({ stale }) => stale())) throw new Stale();
+  if (publishing.every(({ signal }) => signal.aborted)) throw new Stale();
   await rtc.negotiate();
   checkSound();
-  for (const { slot, stale } of publishing) {
-    if (!stale()) await announce(slot, await limit);
-    if (!stale()) setStatus(slot, 'sharing');
+  for (const { slot, signal } of publishing) {
+    if (!signal.aborted) await announce(slot, await limit);
+    if (!signal.aborted) setStatus(slot, 'sharing');
   }
   show();
 }
 
 export async function start(choice: Choice): Promise<void> {
   const { slot } = choice;
-  const owner = here();
   const sharing = useSharing.getState();
+  const audience = sharing.picker ?? audienceHere();
+  const owner = audience.at;
   useSharing.setState({ picker: null, message: '' });
   if (!owner.connectionId) {
     setStatus(slot, 'error');
@@ -138,27 +139,31 @@ export async function start(choice: Choice): Promise<void> {
   }
   if (sharing.owner && !isShown(sharing.owner)) stopAll();
   if (choice.slot === 'screen' && shares.screen && isShared('screen')) {
-    await changeScreen(choice.preset);
+    await changeScreen(choice.preset, audience);
     return shareSound(choice.withSound);
   }
   if (shares[slot]) await stop(slot);
 
-  const stale = begin(slot);
+  const signal = begin(slot);
+  audiences[slot] = audience;
   useSharing.setState({ owner });
   rtc.bind(owner);
   setStatus(slot, 'starting');
   let share: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
-    if (stale()) throw new Stale(); // nothing is captured for a broadcast that has ended
-    share = choice.slot === 'screen' ? await openScreen(choice.preset, limit, owner) : await openCameraShare(choice);
-    if (stale()) throw new Stale();
+    if (signal.aborted) throw new Stale(); // nothing is captured for a broadcast that has ended
+    share =
+      choice.slot === 'screen'
+        ? await openScreen(choice.preset, limit, owner, signal)
+        : await openCameraShare(choice);
+    if (signal.aborted) throw new Stale();
     shares[slot] = share;
     rtc.localTrackCount++;
     endWith(slot, share);
-    await publish([{ slot, stale }], choice.slot === 'screen' && choice.withSound, limit);
+    await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);
   } catch (error) {
-    if (!stale()) {
+    if (!signal.aborted) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
       if (share) void tellStopped(slot, owner); // its answer may only have been late
       drop(slot);
@@ -179,20 +184,23 @@ function failureText(slot: VideoSlot, error: unknown): string {
 }
 
 /** Another source in place of the shared one; who watches goes on watching. */
-async function changeScreen(preset: Preset): Promise<void> {
+async function changeScreen(preset: Preset, audience: Audience): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
+  const signal = begin('change');
   const check = () => {
-    if (shares.screen !== old) throw new Stale();
+    if (signal.aborted || shares.screen !== old) throw new Stale();
   };
+  audiences.screen = audience;
   useSharing.setState({ isSwitching: true });
   let next: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
-    next = await openScreen(preset, limit, owner);
+    next = await openScreen(preset, limit, owner, signal);
     check();
     await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
     check();
+    delete audiences.screen;
     shares.screen = { ...next, requestedBps: old.requestedBps, grantedBps: old.grantedBps };
     endWith('screen', shares.screen);
     old.end();
@@ -206,6 +214,7 @@ async function changeScreen(preset: Preset): Promise<void> {
     const isQuiet = error instanceof Stale || (error as Partial<Error>).name === 'AbortError';
     if (!isQuiet) complain(failureText('screen', error));
   } finally {
+    if (audiences.screen === audience) delete audiences.screen;
     useSharing.setState({ isSwitching: false });
     recoverMicrophone();
   }
@@ -224,6 +233,8 @@ const tellStopped = (slot: VideoSlot, at: Visit) =>
 /** Takes the broadcast out, here only. */
 function drop(slot: VideoSlot): void {
   const share = shares[slot];
+  delete audiences[slot];
+  if (slot === 'screen') operations.change?.abort();
   if (!share) return;
   delete shares[slot];
   share.end();
@@ -268,7 +279,7 @@ async function publishAgain(): Promise<void> {
   const owner = useSharing.getState().owner;
   const shared = SLOTS.filter((slot) => shares[slot]);
   if (!owner || shared.length === 0) return;
-  const publishing = shared.map((slot) => ({ slot, stale: begin(slot) }));
+  const publishing = shared.map((slot) => ({ slot, signal: begin(slot) }));
   const again = performance.now() - failedAt < SECOND_FAILURE_MS;
   failedAt = performance.now();
   console.warn(`[screen-share] RTC transport failed${again ? ' again' : ''} — ${shared.join('+')}`);
@@ -278,7 +289,7 @@ async function publishAgain(): Promise<void> {
     rtc.localTrackCount = shared.length;
     await publish(publishing, useSharing.getState().hasSound, fetchLimit(owner));
   } catch (error) {
-    if (publishing.every(({ stale }) => stale())) return;
+    if (publishing.every(({ signal }) => signal.aborted)) return;
     console.warn('[screen-share] re-publish after transport failure failed', error);
     stopAll();
     complain(t('screenShare.error.transportFailed'));
@@ -311,6 +322,19 @@ function watchOwner(): void {
   if (mode && state !== 'removed') complain(t('screenShare.ended.connection', { mode }));
 }
 
+/** What was chosen for those in one channel isn't for others, to whom an administrator moves the user meanwhile. */
+function watchAudiences(): void {
+  const { picker } = useSharing.getState();
+  const missed = SLOTS.filter((slot) => audiences[slot] && !isWith(audiences[slot]));
+  if (missed.length === 0 && (!picker || isWith(picker))) return;
+  closePicker();
+  for (const slot of missed) {
+    if (isShared(slot)) operations.change?.abort();
+    else void stop(slot);
+  }
+  complain(t('screenShare.ended.moved'));
+}
+
 /** Until the result is called, which ends all broadcasts. */
 export function followSharing(): () => void {
   const ends = [
@@ -330,7 +354,11 @@ export function followSharing(): () => void {
       void stop(slot);
       complain(t(`screenShare.ended.${reason}`, { mode: t(`screenShare.${slot}Label`) }));
     }),
-    useMainStore.subscribe((now, before) => now.connections !== before.connections && watchOwner()),
+    useMainStore.subscribe((now, before) => {
+      if (now.connections === before.connections) return;
+      watchOwner();
+      watchAudiences();
+    }),
   ];
   return () => {
     ends.forEach((end) => end());

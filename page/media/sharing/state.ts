@@ -2,11 +2,16 @@
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
 import type { Answer, Visit } from '../../contract';
-import { ownChannelId } from '../../services/tree/nodes';
 import { get, here } from '../../store/access';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
+
+/** For whom something is chosen: for those in that channel, during that visit. */
+export interface Audience {
+  at: Visit;
+  channel?: number;
+}
 
 type VideoRights = Answer<'media:get-video-permissions'>;
 
@@ -21,7 +26,7 @@ interface SharingState {
   message: string;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
-  picker: { slot: VideoSlot; replacing: boolean; at: Visit; channelId?: string } | null;
+  picker: (Audience & { slot: VideoSlot; replacing: boolean }) | null;
 }
 
 export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true, maxKbps: null };
@@ -47,9 +52,20 @@ export function fetchRights(at: Visit): Promise<VideoRights | null> {
   return orvaneInvoke('media:get-video-permissions', at).catch(() => null);
 }
 
+const channelOf = ({ connectionId, visit }: Visit) =>
+  get().connections.find((tab) => tab.id === connectionId && tab.visit === visit)?.channel;
+
+export function audienceHere(): Audience {
+  const at = here();
+  return { at, channel: channelOf(at) };
+}
+
+/** Whether the user is still with them. */
+export const isWith = ({ at, channel }: Audience) => (channelOf(at) || channel) === channel;
+
 /** What went wrong before no longer matters. */
 export function choose(slot: VideoSlot, replacing: boolean): void {
-  useSharing.setState({ picker: { slot, replacing, at: here(), channelId: ownChannelId(get().tree) }, message: '' });
+  useSharing.setState({ picker: { slot, replacing, ...audienceHere() }, message: '' });
 }
 
 export const closePicker = () => useSharing.setState({ picker: null });

@@ -217,7 +217,7 @@ export function OwnTile() {
               >
                 {hasSound ? t('screenShare.audioOn') : t('screenShare.audioOff')}
               </Button>
-              <Button disabled={isSwitching} title={t('screenShare.stopScreen')} onClick={() => void stop('screen')}>
+              <Button title={t('screenShare.stopScreen')} onClick={() => void stop('screen')}>
                 {t('screenShare.screenLabel')} ×
               </Button>
             </>

@@ -86,6 +86,11 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
     co_return video.bitrate;
 }
 
+link::Command ending(Mode mode)
+{
+    return {"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", 0}}};
+}
+
 Task<Reply> start(Ctx ctx, json payload, Mode mode)
 {
     const ActiveVideo wanted = CO_TRY(read_start(payload, mode));
@@ -98,6 +103,10 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     if (wanted.ssrc == 0)
         own.active.reset();
     co_await look_up_rights(tab);
+    const std::int64_t meant = integer(payload, "channel").value_or(0);
+    auto is_elsewhere = [&] { return meant > 0 && tab->own_channel_id != meant; };
+    if (is_elsewhere())
+        co_return fail("screenShare.ended.moved");
 
     ActiveVideo video = wanted;
     // A stop that came meanwhile has told the server already.
@@ -107,6 +116,10 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     if (!accepted && link::lacks_permission(accepted.error()))
         co_return fail(refused(mode, limit_on(*tab)));
     CO_TRY(accepted);
+    if (is_elsewhere() && is_current(*tab, mode, generation)) { // moved before the server had heard of it
+        (void)tab->ask(ending(mode));
+        co_return fail("screenShare.ended.moved");
+    }
     video.bitrate = *accepted;
     if (video.ssrc > 0 && is_current(*tab, mode, generation))
         tab->part<TabMedia>().own(mode).active = video;
@@ -126,7 +139,7 @@ Task<Reply> stop_stream(Ctx ctx, json payload)
             continue;
         ctx.tab->part<TabMedia>().own(mode).end();
         if (ctx.tab->connected())
-            answers.push_back(ctx.tab->ask({"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", 0}}}));
+            answers.push_back(ctx.tab->ask(ending(mode)));
     }
     for (auto& answer : answers)
         (void)co_await answer;
