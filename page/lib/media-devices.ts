@@ -2,8 +2,6 @@ declare global {
   interface Window {
     /** Where the program's part of the web view's process is loaded: src/desktop/gtk/web_process/main.cpp. */
     yornKeepWatchingDevices?(): void;
-    /** The answer tells whether any has gone since the last call. Works only after a look at devices. */
-    yornForgetLostDevices?(): boolean;
   }
 }
 

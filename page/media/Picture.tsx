@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../ui';
 import { keepWhileShown } from './end-track';
-import { captureOf, followPreview } from './peer/screen-capture';
+import { captureOf, followPreview } from './peer/captures';
 import { useMovingPictures } from './shown';
 
 interface Props {
@@ -15,11 +15,11 @@ interface Props {
 
 /** A moving picture. Its sound is played elsewhere. */
 export function Picture(props: Props) {
-  return captureOf(props.stream.getVideoTracks()[0]) ? <OwnScreen {...props} /> : <Video {...props} />;
+  return captureOf(props.stream.getVideoTracks()[0]) ? <OwnCapture {...props} /> : <Video {...props} />;
 }
 
 /** A few pictures a second, without what it costs to paint the page for videos. */
-function OwnScreen({ stream, className }: Props) {
+function OwnCapture({ stream, className, mirrored }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     const painter = canvas.current!.getContext('2d')!;
@@ -31,7 +31,7 @@ function OwnScreen({ stream, className }: Props) {
       painter.putImageData(preview, 0, 0);
     });
   }, [stream]);
-  return <canvas ref={canvas} className={className} />;
+  return <canvas ref={canvas} className={classes(className, mirrored && 'is-mirrored')} />;
 }
 
 /** A stream of another size or path takes the place of the one before when it has a picture, not sooner. */

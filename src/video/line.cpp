@@ -4,6 +4,7 @@
 #include "base/number.hpp"
 #include "base/payload.hpp"
 #include "base/text.hpp"
+#include "video/cameras.hpp"
 
 #include <algorithm>
 #include <malloc.h>
@@ -53,8 +54,10 @@ Line::~Line()
 
 void Line::obey(const json& order)
 {
-    if (const json& wanted = member(order, "openScreen"); wanted.is_object())
-        return open_screen(wanted);
+    if (const json& wanted = member(order, "openCapture"); wanted.is_object())
+        return open_capture(wanted);
+    if (boolean(order, "findCameras"))
+        return looking.spawn(list_cameras());
     if (const json& wanted = member(order, "openPeer"); wanted.is_object())
         return open_peer(wanted);
     unread -= std::min<std::size_t>(unread, integer(order, "read").value_or(0));
@@ -82,7 +85,7 @@ void Line::obey(const json& order)
 
 void Line::open_peer(const json& wanted)
 {
-    if (transport || screen)
+    if (transport || capture)
         return;
     connection_id = text(wanted, "connectionId");
     const Transport::Settings settings{.stun_address = text(wanted, "stunAddress"),
@@ -138,9 +141,9 @@ void Line::start(const json& described)
 void Line::set_sender(const json& wanted)
 {
     const std::uint32_t ssrc = ssrc_of(wanted, "sender");
-    if (screen_of.size() >= 16 && !screen_of.contains(ssrc))
+    if (capture_of.size() >= 16 && !capture_of.contains(ssrc))
         return;
-    screen_of[ssrc] = text(wanted, "screen");
+    capture_of[ssrc] = text(wanted, "capture");
     transport->set_sender(ssrc,
                           {.payload_type = within(wanted, "payloadType", 0, 0, 127),
                            .bitrate = within(wanted, "maxBitrate", 1'200'000, 30'000, 50'000'000),
@@ -176,20 +179,25 @@ void Line::capture_sound(bool wanted)
     });
 }
 
-void Line::open_screen(const json& wanted)
+void Line::open_capture(const json& wanted)
 {
-    if (transport || screen)
+    if (transport || capture)
         return;
-    screen_name = text(wanted, "name");
-    screen = std::make_unique<Screen>(
-        Screen::Settings{.width = within(wanted, "width", 1920, 16, 7680),
-                         .height = within(wanted, "height", 1080, 16, 4320),
-                         .frame_rate = within(wanted, "frameRate", 30, 1, 120)},
-        Screen::Events{
+    capture_name = text(wanted, "name");
+    auto size = [](const json& described) {
+        return Capture::Size{.width = within(described, "width", 1920, 16, 7680),
+                             .height = within(described, "height", 1080, 16, 4320),
+                             .frame_rate = within(described, "frameRate", 30, 1, 120)};
+    };
+    capture = std::make_unique<Capture>(
+        Capture::Settings{.camera = opt_text(wanted, "camera"),
+                          .picture = size(member(wanted, "picture")),
+                          .preview = size(member(wanted, "preview"))},
+        Capture::Events{
             .on_state =
-                [this](Screen::State state, std::string why) {
+                [this](Capture::State state, std::string why) {
                     constexpr const char* names[] = {"capturing", "cancelled", "ended", "failed"};
-                    log::info("[video] the screen capture is {} {}", names[int(state)], why);
+                    log::info("[video] the capture is {} {}", names[int(state)], why);
                     tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
                 },
             .on_picture = [this](const Sample& picture) { share_picture(picture); },
@@ -201,11 +209,22 @@ void Line::open_screen(const json& wanted)
         });
 }
 
+Task<> Line::list_cameras()
+{
+    const auto found = co_await find_cameras();
+    if (!found)
+        co_return tell({{"state", "cancelled"}});
+    json cameras = json::array();
+    for (const Camera& camera : *found)
+        cameras.push_back({{"id", valid_utf8(camera.id)}, {"label", valid_utf8(camera.name)}});
+    tell({{"cameras", std::move(cameras)}});
+}
+
 void Line::share_picture(const Sample& picture)
 {
     for (const auto& line : all.lines)
-        for (const auto& [ssrc, name] : line->screen_of)
-            if (name == screen_name && line->transport)
+        for (const auto& [ssrc, name] : line->capture_of)
+            if (name == capture_name && line->transport)
                 line->send_with_sound(ssrc, picture);
 }
 

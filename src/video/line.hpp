@@ -1,6 +1,6 @@
 #pragma once
+#include "video/capture.hpp"
 #include "video/program_sound.hpp"
-#include "video/screen.hpp"
 #include "video/speaker.hpp"
 #include "video/transport.hpp"
 
@@ -8,7 +8,7 @@
 
 namespace orvane_yorn::video {
 
-// One of the page's sockets. It carries one peer connection or one screen capture, and ends it when it closes, so a
+// One of the page's sockets. It carries one peer connection or one capture, and ends it when it closes, so a
 // window that goes leaves nothing behind. Texts are JSON orders and news; binary messages are a FrameHead and a frame.
 class Line {
 public:
@@ -24,7 +24,8 @@ public:
 private:
     void obey(const json& order);
     void open_peer(const json& wanted);
-    void open_screen(const json& wanted);
+    void open_capture(const json& wanted);
+    Task<> list_cameras();
     void start(const json& described);
     void set_sender(const json& wanted);
     void take_picture(GBytes* message);
@@ -41,16 +42,17 @@ private:
     const Ref<SoupWebsocketConnection> socket;
     std::size_t unread = 0; // bytes that the page hasn't taken yet
     std::set<std::uint32_t> broken; // streams that lost pictures on the way, and wait for a key frame
-    std::string screen_name;
-    std::map<std::uint32_t, std::string> screen_of; // sender → the name of the screen that feeds it
+    std::string capture_name;
+    std::map<std::uint32_t, std::string> capture_of; // sender → the name of the capture that feeds it
     std::string connection_id;
     std::map<std::uint32_t, std::pair<Speaker, double>> speakers; // with their volume, by sound that is to be heard
     std::uint32_t sound_ssrc = 0;
     int sound_payload_type = 0; // 0: the programs' sound isn't sent
     std::unique_ptr<Transport> transport;
-    std::unique_ptr<Screen> screen;
+    std::unique_ptr<Capture> capture;
     std::unique_ptr<ProgramSound> program_sound;
     std::deque<Loop::Timer> held_pictures;
+    Tasks looking;
 };
 
 } // namespace orvane_yorn::video

@@ -233,6 +233,20 @@ TEST_F(Media, BroadcastsFollowTheUserIntoTheNextChannel)
     EXPECT_THAT(all_sent(), ElementsAre("requeststreaminfo"));
 }
 
+TEST_F(Media, WhatWasChosenForOneChannelIsNotShownInAnother)
+{
+    const json chosen = {{"ssrc", 5}, {"channel", 1}};
+    rig.get("media:start-camera", chosen);
+    // The server has moved the user before it hears of the screen.
+    lines["broadcastvideo"] = {"notifyclientmoved ctid=2 clid=1 reasonid=1"};
+    all_sent();
+    EXPECT_THAT(rig.error_of("media:start-screen-share", chosen), HasSubstr("another channel"));
+    EXPECT_THAT(video_lines(),
+                ElementsAre(HasSubstr("type=1 ssrc=5"), "requeststreaminfo", "broadcastvideo type=1 ssrc=0"));
+    EXPECT_THAT(rig.error_of("media:start-screen-share", chosen), HasSubstr("another channel"));
+    EXPECT_THAT(video_lines(), ElementsAre());
+}
+
 TEST_F(Media, WatchMessagesAreCheckedInBothDirections)
 {
     const std::pair<const char*, const char*> cases[] = {

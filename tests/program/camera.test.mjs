@@ -22,9 +22,9 @@ test('a broadcast lasts as long as its camera', async (t) => {
   const isOver = () => ann.program.find('.toolbar button', 'Broadcast your camera');
   const share = async () => {
     await ann.program.click('.toolbar button', 'Broadcast your camera');
-    await ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
+    await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width > 300);
     await ann.program.click('.modal [type=submit]');
-    await ann.program.waitFor(() => document.querySelector('.video-tile video')?.videoWidth > 0);
+    await ann.program.waitFor(() => document.querySelector('.video-tile canvas')?.width > 300);
   };
 
   await step('it goes on when the window goes into the tray at once', async () => {
@@ -36,7 +36,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
     await isShared();
     icon.activate();
     await windowTitled(desk, 'Orvane Yorn');
-    await ann.program.waitFor(() => document.querySelector('.video-tile video')?.videoWidth > 0);
+    await ann.program.waitFor(() => document.querySelector('.video-tile canvas')?.width > 300);
   });
 
   await step('it goes on while a headset comes and goes', async () => {

@@ -96,11 +96,10 @@ test('another peer connection sees what the program shares, and is seen and hear
   await step('a camera runs beside them, with what is behind its user blurred', async () => {
     await plugInCamera(ann.desk);
     await ann.program.click('.toolbar button', 'Broadcast your camera');
-    const previewed = () => ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
-    await previewed();
+    await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width > 300);
     await ann.program.click('.modal label', 'Blur');
     await ann.program.waitFor(() => document.querySelector('.modal label:nth-of-type(2) input').checked);
-    await previewed();
+    await ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
     await ann.program.click('.modal [type=submit]');
     // Of a hundred points, the second and third are on the wall, and the 95th and 96th on the shirt.
     const differ = ([one], [other]) => Math.abs(one - other);

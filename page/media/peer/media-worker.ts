@@ -1,6 +1,5 @@
 // Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
 // and generator.
-import { drawable } from '../painted';
 import { COLOURS, halved, HEAD_SIZE, readHead, toI420 } from './pictures';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
@@ -18,9 +17,6 @@ const SHOWN_AFTER_MS = 500;
 const QUICK_MS = 50;
 /** Without a graphics card a larger picture takes the page a quarter of a second. */
 const MOST_PAINTED_PIXELS = 1920 * 1200;
-
-/** A camera that was pulled out doesn't end its track. One beside a busy page may pause for some seconds. */
-const SILENT_MS = 8000;
 
 const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
@@ -61,7 +57,6 @@ class Sender {
   private track?: MediaStreamTrack | null;
   private message?: Uint8Array<ArrayBuffer>;
   private source?: Uint32Array<ArrayBuffer>;
-  private canvas?: OffscreenCanvas;
 
   constructor(private ssrc: number) {}
 
@@ -70,46 +65,27 @@ class Sender {
     this.track = track;
     if (!track) return;
     const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
-    let silence: ReturnType<typeof setTimeout> | undefined;
     for (let frame; (frame = (await reader.read()).value); frame.close()) {
-      clearTimeout(silence);
-      if (this.track !== track) continue;
-      if (this.underWay < MOST_UNDER_WAY && socket?.readyState === WebSocket.OPEN) {
-        await this.send(frame).catch(complain);
-      }
-      silence = setTimeout(() => this.track === track && tell({ silent: this.ssrc }), SILENT_MS);
+      const isWanted = this.track === track && this.underWay < MOST_UNDER_WAY;
+      if (isWanted && socket?.readyState === WebSocket.OPEN) await this.send(frame).catch(complain);
     }
-    clearTimeout(silence);
   }
 
   private async send(frame: VideoFrame): Promise<void> {
-    const stride = frame.visibleRect!.width;
+    const { width: stride, height: rows } = frame.visibleRect!;
     const width = stride & ~7; // so that no row needs padding
-    const height = frame.visibleRect!.height & ~1;
+    const height = rows & ~1;
     if (width === 0 || height === 0) return;
-    const pixels = await this.pixelsOf(frame);
+    // It was painted on a canvas, so its format is BGRX, RGBA or alike.
+    if (this.source?.length !== stride * rows) this.source = new Uint32Array(stride * rows);
+    await frame.copyTo(this.source);
+    const pixels = { source: this.source, redShift: frame.format![0] === 'B' ? 16 : 0, stride };
     const size = HEAD_SIZE + width * height * 1.5;
     if (this.message?.length !== size) this.message = new Uint8Array(size);
     new Uint32Array(this.message.buffer, 0, 2).set([this.ssrc, width | (height << 16)]);
-    toI420({ ...pixels, stride }, this.message.subarray(HEAD_SIZE), width, height);
+    toI420(pixels, this.message.subarray(HEAD_SIZE), width, height);
     socket!.send(this.message);
     this.underWay++;
-  }
-
-  private async pixelsOf(frame: VideoFrame) {
-    const { width, height } = frame.visibleRect!;
-    if (/^(BGR|RGB)/.test(frame.format ?? '')) {
-      if (this.source?.length !== width * height) this.source = new Uint32Array(width * height);
-      await frame.copyTo(this.source);
-      return { source: this.source, redShift: frame.format![0] === 'B' ? 16 : 0 };
-    }
-    // A camera's YUY2 has no format name here, and refuses to be copied.
-    if (this.canvas?.width !== width || this.canvas.height !== height) this.canvas = new OffscreenCanvas(width, height);
-    const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
-    const picture = await drawable(frame);
-    context.drawImage(picture, 0, 0, width, height);
-    picture.close();
-    return { source: new Uint32Array(context.getImageData(0, 0, width, height).data.buffer), redShift: 0 };
   }
 }
 

@@ -18,7 +18,7 @@ import {
   sends,
   writeDescription,
 } from './description';
-import { captureOf } from './screen-capture';
+import { captureOf } from './captures';
 import type { FromWorker } from './worker-messages';
 import { type MediaWorker, startWorker } from './workers';
 
@@ -239,9 +239,8 @@ export class PeerConnection {
     });
   }
 
-  private take({ output, ssrc, tooLarge, silent, programSound, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, ssrc, tooLarge, programSound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
-    if (silent) this.transceivers.find((own) => own.ssrc === silent)?.sent?.dispatchEvent(new Event('ended'));
     if (programSound !== undefined) this.capturing?.resolve(programSound);
     if (programSound === false) this.events.onProgramSoundLost();
     if (tooLarge !== undefined) this.events.onTooLarge(ssrc!, tooLarge);
@@ -338,7 +337,7 @@ export class PeerConnection {
       this.worker?.order({
         sender: ssrc,
         payloadType: sent ? payloadType : undefined,
-        screen: captureOf(sent),
+        capture: captureOf(sent),
         ...limits,
       });
   }

@@ -1,12 +1,32 @@
-// What a window and its media worker say to each other. One worker carries one peer connection or one screen capture.
+// What a window and its media worker say to each other. One worker carries one peer connection or one capture.
 import type { Credentials } from './description';
+
+export interface Camera {
+  id: string;
+  label: string;
+}
+
+/** At most. */
+interface PictureSize {
+  width: number;
+  height: number;
+  frameRate: number;
+}
+
+export interface CaptureOrder {
+  name: string;
+  /** The id of one. Without it the user chooses something of the screen. */
+  camera?: string;
+  picture: PictureSize;
+  preview: PictureSize;
+}
 
 interface SenderOrder {
   sender: number;
   /** Without one nothing is sent. */
   payloadType?: number;
   /** The capture whose pictures it sends, in place of those of the page. */
-  screen?: string;
+  capture?: string;
   maxBitrate?: number;
   maxFramerate?: number;
   degradationPreference?: string;
@@ -16,7 +36,8 @@ interface SenderOrder {
 /** For the program's video thread. */
 export type Order =
   | { openPeer: { stunAddress?: string; stunPort?: number; onlyAddress: string; connectionId?: string } }
-  | { openScreen: { name: string; width: number; height: number; frameRate: number } }
+  | { openCapture: CaptureOrder }
+  | { findCameras: true }
   | { gather: boolean }
   | { start: object }
   | { candidate: string }
@@ -56,10 +77,9 @@ export interface FromWorker {
   ssrc?: number;
   /** The size of the pictures from that source, which can't be shown; "" when they can again. */
   tooLarge?: string;
-  /** No more pictures come from the track that is sent with this SSRC. */
-  silent?: number;
   /** Whether other programs' sound is captured. False also comes when a sound server has gone. */
   programSound?: boolean;
-  /** Of a screen capture, some times a second. */
+  cameras?: Camera[];
+  /** Of a capture, some times a second. */
   preview?: { width: number; pixels: Uint8ClampedArray<ArrayBuffer> };
 }

@@ -1,5 +1,12 @@
-import { pagePaints, paintFor } from '../painter';
+import { orvaneInvoke } from '../../bridge';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
+
+let paintsDirectly: Promise<boolean> | undefined;
+
+/** Whether the page paints videos itself, for want of a graphics card. */
+function pagePaints(): Promise<boolean> {
+  return (paintsDirectly ??= orvaneInvoke('media:get-setup').then((setup) => setup.paintsDirectly));
+}
 
 export interface MediaWorker {
   post(message: ToWorker, transfer?: Transferable[]): void;
@@ -12,7 +19,6 @@ export function startWorker(address: string, first: Order, take: (message: FromW
   // Starts the web view's media framework. WebCodecs as its first use crashes the page.
   document.createElement('video').canPlayType('video/webm');
   const worker = new Worker(new URL('./media-worker.ts', import.meta.url), { type: 'module' });
-  paintFor(worker);
   worker.onmessage = ({ data }: MessageEvent<FromWorker>) => (data.asks ? post({ answers: true }) : take(data));
   worker.onerror = (event) => take({ state: 'failed', why: event.message });
   const post = (message: ToWorker, transfer: Transferable[] = []) => worker.postMessage(message, transfer);

@@ -2,11 +2,15 @@
 import { useEffect, useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import { here } from '../../store/access';
 import { Button, FormButtons, Notice, Radio, Select, Spinner } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { findCameras } from '../peer/captures';
+import type { Camera } from '../peer/worker-messages';
 import { shrinkImage } from './background/image';
 import { CameraPreview } from './CameraPreview';
-import { type Camera, cameraErrorText, closeCamera, listCameras, openCamera } from './cameras';
+import { cameraErrorText } from './cameras';
+import type { Share } from './capturing';
 import { type Background, videoPreferences } from './preferences';
 import { start } from './sharing';
 import { closePicker, setStatus, useSharing } from './state';
@@ -23,28 +27,21 @@ function useCameras() {
   const [cameras, setCameras] = useState<Camera[]>([]);
   const [selected, setSelected] = useState<string>();
   useEffect(() => {
-    let isOver = false;
-    const find = async () => {
-      const before = await listCameras();
-      // Names and ids are told only once a camera was opened.
-      const opened = await openCamera(
-        '',
-        {},
-        before.map(({ id }) => id),
-      );
-      closeCamera(opened.stream);
-      const found = await listCameras();
+    const over = new AbortController();
+    const take = (found: Camera[]) => {
       if (found.length === 0) throw new Error(t('screenShare.noCameras'));
       const stored = videoPreferences.camera();
       setCameras(found);
-      setSelected([stored, opened.id].find((id) => found.some((camera) => camera.id === id)) ?? found[0].id);
+      setSelected((found.find(({ id }) => id === stored) ?? found[0]).id);
     };
-    find().catch((error) => {
-      if (isOver) return;
-      setStatus('camera', 'error');
-      useSharing.setState({ picker: null, message: cameraErrorText(error) });
-    });
-    return () => void (isOver = true);
+    findCameras(here(), over.signal)
+      .then(take)
+      .catch((error) => {
+        if (over.signal.aborted) return;
+        setStatus('camera', 'error');
+        useSharing.setState({ picker: null, message: cameraErrorText(error) });
+      });
+    return () => over.abort();
   }, [t]);
   return { cameras, selected, setSelected };
 }
@@ -52,6 +49,7 @@ function useCameras() {
 export function CameraPicker() {
   const { t } = useI18n();
   const { cameras, selected, setSelected } = useCameras();
+  const [share, setShare] = useState<Share>();
   const [failed, setFailed] = useState<string[]>([]);
   const [notice, setNotice] = useState('');
   const [background, setBackground] = useState(videoPreferences.background);
@@ -66,11 +64,11 @@ export function CameraPicker() {
     videoPreferences.storeBackground(mode, picture);
   }
 
-  function fallBack(opened?: string) {
+  function fallBack() {
     const tried = [...failed, selected!];
     setFailed(tried);
-    const next = cameras.find(({ id }) => id === opened) ?? cameras.find(({ id }) => !tried.includes(id));
-    if (!next || next.id === selected) return;
+    const next = cameras.find(({ id }) => !tried.includes(id));
+    if (!next) return;
     console.warn(`[camera] ${selected} unavailable — preview ${next.id}`);
     setNotice(t('screenShare.cameraFallbackUsed', { failed: nameOf(selected), camera: next.label }));
     setSelected(next.id);
@@ -90,7 +88,7 @@ export function CameraPicker() {
 
   function begin() {
     videoPreferences.storeCamera(selected!);
-    void start({ slot: 'camera', camera: selected!, background, image });
+    void start({ slot: 'camera', share: share! });
   }
 
   return (
@@ -103,7 +101,7 @@ export function CameraPicker() {
       footer={
         <FormButtons
           label={t('screenShare.broadcast')}
-          ready={Boolean(selected) && !isReading && (background !== 'image' || image !== '')}
+          ready={Boolean(share) && !isReading && (background !== 'image' || image !== '')}
           onCancel={closePicker}
         />
       }
@@ -113,7 +111,7 @@ export function CameraPicker() {
           <Spinner label={t('screenShare.loadingSources')} />
         </div>
       ) : (
-        <CameraPreview camera={selected} background={background} image={image} onFallback={fallBack} />
+        <CameraPreview {...{ camera: selected, background, image, share }} onShare={setShare} onFailure={fallBack} />
       )}
       <Select
         label={t('screenShare.cameraLabel')}

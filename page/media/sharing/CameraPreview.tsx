@@ -1,88 +1,63 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n';
+import { here } from '../../store/access';
 import { Picture } from '../Picture';
-import { hideBackground } from './background/background';
-import { loadImage } from './background/image';
-import { cameraErrorText, closeCamera, isBusyOrMissing, openCamera } from './cameras';
+import { cameraErrorText } from './cameras';
+import { openCamera, type Share } from './capturing';
 import type { Background } from './preferences';
-
-const PATIENCE_MS = 4000;
 
 interface PreviewProps {
   camera: string;
   background: Background;
   image: string;
-  /** Another camera opened, or none: the chosen one is busy or gone. */
-  onFallback(opened?: string): void;
+  share?: Share;
+  /** What shows now, to be broadcast as it is. Nothing while the window is out of sight: no camera is on unseen. */
+  onShare(share?: Share): void;
+  /** The camera doesn't open, or is gone. */
+  onFailure(): void;
 }
 
-/** Some cameras open and then send nothing. */
-function Silence() {
-  const { t } = useI18n();
-  const [isLong, setIsLong] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLong(true), PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  return isLong && <span role="status">{t('screenShare.noPicture')}</span>;
+function followSight(look: () => void): () => void {
+  document.addEventListener('visibilitychange', look);
+  return () => document.removeEventListener('visibilitychange', look);
 }
 
-export function CameraPreview({ camera, background, image, onFallback }: PreviewProps) {
+export function CameraPreview({ camera, background, image, share, ...events }: PreviewProps) {
   const { t } = useI18n();
-  const [stream, setStream] = useState<MediaStream | null>(null);
   const [note, setNote] = useState('');
-  const fallback = useRef(onFallback);
-  fallback.current = onFallback;
-  const isHidden = background === 'blur' || (background === 'image' && image !== '');
+  const isSeen = useSyncExternalStore(followSight, () => !document.hidden);
+  const current = useRef(events);
+  current.current = events;
 
   useEffect(() => {
-    let isOver = false;
-    const isOther = (id: string) => camera !== '' && id !== camera;
-    const open = async () => {
-      setNote(t('screenShare.loadingSources'));
-      const { stream: raw, id } = await openCamera(camera, {
-        width: { ideal: isHidden ? 640 : 960, max: 1280 },
-        height: { ideal: isHidden ? 360 : 540, max: 720 },
-        frameRate: { ideal: 24, max: 30 },
-      });
-      const bare = { id, stream: raw, stop: () => closeCamera(raw) };
-      if (!isHidden || isOver || isOther(id)) return bare;
-      setNote(t('screenShare.applyingBackground'));
-      try {
-        const backdrop = background === 'image' ? await loadImage(image) : undefined;
-        return { id, ...(await hideBackground(raw, backdrop)) };
-      } catch (error) {
-        console.warn('[camera-preview] background effect failed — raw preview', error);
-        return bare;
-      }
+    if (!isSeen) return undefined;
+    const over = new AbortController();
+    const { signal } = over;
+    const fail = (why: unknown) => {
+      if (signal.aborted) return;
+      setNote(cameraErrorText(why));
+      current.current.onFailure();
     };
-    const opened = open();
-    opened.then(
-      ({ id, stream: shown }) => {
-        if (isOver) return;
-        setNote('');
-        if (isOther(id)) fallback.current(id);
-        else setStream(shown);
-      },
-      (error) => {
-        if (isOver) return;
-        setNote(cameraErrorText(error));
-        if (isBusyOrMissing(error)) fallback.current();
-      },
-    );
+    setNote(t(background === 'off' ? 'screenShare.loadingSources' : 'screenShare.applyingBackground'));
+    openCamera(camera, background, image, here(), signal).then((opened) => {
+      const end = () => opened.isChosen || opened.end();
+      if (signal.aborted) return end();
+      signal.addEventListener('abort', end);
+      opened.stream
+        .getVideoTracks()[0]
+        .addEventListener('ended', () => fail(new DOMException('', 'NotReadableError')), { signal });
+      setNote('');
+      current.current.onShare(opened);
+    }, fail);
     return () => {
-      isOver = true;
-      setStream(null);
-      opened.then(
-        ({ stop }) => stop(),
-        () => {},
-      );
+      over.abort();
+      current.current.onShare();
     };
-  }, [camera, background, image, isHidden, t]);
+  }, [camera, background, image, isSeen, t]);
 
   return (
     <div className="video-preview">
-      {stream && <Picture stream={stream} mirrored waiting={<Silence />} />}
+      {share && <Picture stream={share.stream} mirrored />}
       {note && <span role="status">{note}</span>}
     </div>
   );

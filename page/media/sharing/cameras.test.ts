@@ -1,17 +1,12 @@
-import { expect, test, vi } from 'vitest';
-import { cameraErrorText, openCamera } from './cameras';
+import { expect, test } from 'vitest';
+import { cameraErrorText } from './cameras';
 
 test.each([
-  ['OverconstrainedError', [], 'Es wurde keine Kamera gefunden.'],
-  ['NotReadableError', ['videoinput'], 'Die Kamera wird gerade von einem anderen Programm benutzt.'],
-  ['NotAllowedError', ['videoinput'], 'Der Zugriff auf die Kamera wurde verweigert.'],
-])('%s with cameras %j is told as "%s"', async (name, kinds, text) => {
-  vi.stubGlobal('navigator', {
-    mediaDevices: {
-      enumerateDevices: async () => kinds.map((kind) => ({ kind })),
-      getUserMedia: () => Promise.reject(new DOMException('', name)),
-    },
-  });
-  expect(cameraErrorText(await openCamera('', {}).catch((error) => error))).toBe(text);
-  vi.unstubAllGlobals();
-});
+  [
+    new DOMException("Device '/dev/video0' is busy", 'NotReadableError'),
+    'wird gerade von einem anderen Programm benutzt',
+  ],
+  [new DOMException('No picture comes.', 'NotReadableError'), 'konnte nicht gestartet werden'],
+  [new DOMException('', 'NotAllowedError'), 'Der Zugriff auf die Kamera wurde verweigert.'],
+  [new Error('Das Bild fehlt.'), 'Das Bild fehlt.'],
+])('%s is told as "%s"', (error, text) => expect(cameraErrorText(error)).toContain(text));

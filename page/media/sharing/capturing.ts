@@ -1,15 +1,15 @@
 // Opens what the user chose to broadcast.
 import type { Visit } from '../../contract';
-import { captureScreen } from '../peer/screen-capture';
+import { capture } from '../peer/captures';
 import { hideBackground } from './background/background';
 import { loadImage } from './background/image';
-import { closeCamera, listCameras, openCamera } from './cameras';
 import type { Background } from './preferences';
 import { CAMERA_BPS, effectivePreset, type Preset, type Quality, qualityOf } from './quality';
 
 export type Choice =
   | { slot: 'screen'; preset: Preset; withSound: boolean }
-  | { slot: 'camera'; camera: string; background: Background; image: string };
+  /** The others get the very picture that the user has seen. */
+  | { slot: 'camera'; share: Share };
 
 export interface Share {
   stream: MediaStream;
@@ -18,6 +18,8 @@ export interface Share {
   frameRate: number;
   hint?: Quality['hint'];
   targetBps: number;
+  /** From then on a broadcast ends it. */
+  isChosen?: true;
   /** 0 until the server was asked, and until it granted something. */
   requestedBps: number;
   grantedBps: number;
@@ -25,7 +27,8 @@ export interface Share {
 
 export async function openScreen(preset: Preset, limit: number, at: Visit, signal: AbortSignal): Promise<Share> {
   const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
-  const stream = await captureScreen({ width, height, frameRate }, at, signal);
+  const wanted = { picture: { width, height, frameRate }, preview: { width: 480, height: 270, frameRate: 5 } };
+  const stream = await capture(wanted, at, signal);
   return {
     stream,
     end: () => stream.getVideoTracks()[0].stop(),
@@ -37,27 +40,36 @@ export async function openScreen(preset: Preset, limit: number, at: Visit, signa
   };
 }
 
-export async function openCameraShare({ camera, background, image }: Choice & { slot: 'camera' }): Promise<Share> {
+const SENT = { width: 1280, height: 720, frameRate: 30 };
+const SHOWN = { width: 480, height: 270, frameRate: 15 };
+/** Which the page paints anew, with another background. */
+const PAINTED = { width: 960, height: 540, frameRate: 30 };
+
+export async function openCamera(
+  camera: string,
+  background: Background,
+  image: string,
+  at: Visit,
+  signal: AbortSignal,
+): Promise<Share> {
   const isHidden = background === 'blur' || (background === 'image' && image !== '');
-  const backdrop = isHidden && background === 'image' ? await loadImage(image) : undefined;
-  const wanted = {
-    width: { ideal: isHidden ? 960 : 1280, max: 1280 },
-    height: { ideal: isHidden ? 540 : 720, max: 720 },
-    frameRate: { ideal: 30, max: 30 },
-  };
-  const others = (await listCameras()).map(({ id }) => id);
-  const { stream: raw } = await openCamera(camera, wanted, others);
+  const backdrop = background === 'image' && isHidden ? await loadImage(image) : undefined;
+  const raw = await capture({ camera, picture: SENT, preview: isHidden ? PAINTED : SHOWN }, at, signal);
+  const close = () => raw.getVideoTracks()[0].stop();
+  signal.addEventListener('abort', close);
   const effect = isHidden
     ? await hideBackground(raw, backdrop).catch((error) => {
-        closeCamera(raw);
+        close();
         throw error;
       })
     : undefined;
-  const sent = effect?.stream.getVideoTracks()[0];
-  if (sent) raw.getVideoTracks()[0].addEventListener('ended', () => sent.dispatchEvent(new Event('ended')));
+  signal.removeEventListener('abort', close);
   return {
     stream: effect?.stream ?? raw,
-    end: effect?.stop ?? (() => closeCamera(raw)),
+    end() {
+      effect?.stop();
+      close();
+    },
     frameRate: 30,
     targetBps: CAMERA_BPS,
     requestedBps: 0,

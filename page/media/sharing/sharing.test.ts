@@ -3,13 +3,13 @@ import { t } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import { takeSnapshot } from '../../store/connection';
 import { lateAnswer, settled, startConnected, tabs } from '../../testing/server';
+import type { Share } from './capturing';
 import { followSharing, shareSound, start, stop } from './sharing';
 import { choose, useSharing } from './state';
 
 const made = vi.hoisted(() => ({
   fail: (_: string | null) => {},
   negotiate: (): Promise<unknown> => Promise.resolve(),
-  openCamera: (): Promise<unknown> => Promise.resolve(),
   captures: [] as ReturnType<typeof capture>[],
   chosen: async () => {},
   sendTrack: async (_slot: string, _track: unknown) => {},
@@ -51,20 +51,18 @@ vi.mock('../rtc-client', () => ({
     },
   },
 }));
-vi.mock('../peer/screen-capture', () => ({
-  captureScreen: async () => {
+vi.mock('../peer/captures', () => ({
+  capture: async () => {
     await made.chosen();
     made.captures.push(capture());
     return made.captures.at(-1);
   },
 }));
-vi.mock('./cameras', async (original) => ({
-  ...(await original<object>()),
-  listCameras: async () => [],
-  openCamera: () => made.openCamera(),
-}));
 
-const CAMERA = { slot: 'camera', camera: '', background: 'off', image: '' } as const;
+const camera = (stream = capture()) => {
+  const share = { stream, end: stream.track.stop, frameRate: 30, targetBps: 1, requestedBps: 0, grantedBps: 0 };
+  return { slot: 'camera', share: share as unknown as Share } as const;
+};
 const status = () => useSharing.getState().status;
 
 beforeEach(async () => {
@@ -74,27 +72,26 @@ beforeEach(async () => {
 });
 
 test('a camera that is starting goes on when the screen is stopped', async () => {
-  const camera = lateAnswer();
-  made.openCamera = camera.ask;
   await start({ slot: 'screen', preset: 'standard', withSound: false });
-  const started = start(CAMERA);
+  const rights = lateAnswer();
+  backEnd.answer('media:get-video-permissions', rights.ask);
+  const started = start(camera());
   await settled();
-  await stop('screen');
-  camera.give({ stream: capture() });
-  await started;
+  const stopped = stop('screen');
+  rights.give(null);
+  await Promise.all([started, stopped]);
   expect(status()).toEqual({ screen: 'idle', camera: 'sharing' });
   expect(backEnd.sent('media:start-camera')).toMatchObject([{ connectionId: 'a' }]);
 });
 
 test('a start that loses its path is published again, with the same capture', async () => {
   const stream = capture();
-  made.openCamera = async () => ({ stream });
   made.negotiate = () => {
     made.negotiate = async () => {};
     made.fail('a');
     return Promise.reject(new Error('released'));
   };
-  await start(CAMERA);
+  await start(camera(stream));
   await settled();
   expect(status().camera).toBe('sharing');
   expect(stream.track.stop).not.toHaveBeenCalled();
@@ -177,13 +174,12 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
 });
 
 test('what ends with its connection says so, unless the user has left', async () => {
-  made.openCamera = async () => ({ stream: capture() });
   for (const [after, message] of [
     [tabs('a', ['a'], 'reconnecting'), 'Kamera: Die Übertragung endete mit der Verbindung zum Server.'],
     [tabs('b', ['b']), ''],
   ] as const) {
     takeSnapshot(tabs('a'));
-    await start(CAMERA);
+    await start(camera());
     expect(status().camera).toBe('sharing');
     takeSnapshot(after);
     expect([status().camera, useSharing.getState().message]).toEqual(['idle', message]);

@@ -10,10 +10,19 @@ import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, announceSound, applyLimit, audiences, balance, other, shares } from './announcing';
 import { cameraErrorText } from './cameras';
-import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
+import { type Choice, openScreen, type Share } from './capturing';
 import { videoPreferences } from './preferences';
 import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
-import { type Audience, audienceHere, closePicker, fetchRights, isShared, isWith, setStatus, useSharing } from './state';
+import {
+  type Audience,
+  audienceHere,
+  closePicker,
+  fetchRights,
+  isShared,
+  isWith,
+  setStatus,
+  useSharing,
+} from './state';
 
 const SECOND_FAILURE_MS = 60_000;
 
@@ -56,7 +65,7 @@ function endWith(slot: VideoSlot, share: Share): void {
   const end = () => {
     if (shares[slot] !== share) return;
     void stop(slot);
-    if (slot === 'camera') complain(t('screenShare.error.cameraEnded'));
+    complain(t(`screenShare.error.${slot}Ended`));
   };
   for (const track of share.stream.getTracks()) track.addEventListener('ended', end);
 }
@@ -142,6 +151,8 @@ export async function start(choice: Choice): Promise<void> {
     await changeScreen(choice.preset, audience);
     return shareSound(choice.withSound);
   }
+  let share = choice.slot === 'camera' ? choice.share : undefined;
+  if (share) share.isChosen = true;
   if (shares[slot]) await stop(slot);
 
   const signal = begin(slot);
@@ -149,27 +160,24 @@ export async function start(choice: Choice): Promise<void> {
   useSharing.setState({ owner });
   rtc.bind(owner);
   setStatus(slot, 'starting');
-  let share: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
     if (signal.aborted) throw new Stale(); // nothing is captured for a broadcast that has ended
-    share =
-      choice.slot === 'screen'
-        ? await openScreen(choice.preset, limit, owner, signal)
-        : await openCameraShare(choice);
+    if (choice.slot === 'screen') share = await openScreen(choice.preset, limit, owner, signal);
     if (signal.aborted) throw new Stale();
-    shares[slot] = share;
+    shares[slot] = share!;
     rtc.localTrackCount++;
-    endWith(slot, share);
+    endWith(slot, share!);
     await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);
   } catch (error) {
+    if (shares[slot] !== share) share?.end(); // else it goes with the broadcast, or is being published again
     if (!signal.aborted) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
       if (share) void tellStopped(slot, owner); // its answer may only have been late
       drop(slot);
       setStatus(slot, wasCancelled ? 'idle' : 'error');
       if (!wasCancelled) complain(failureText(slot, error));
-    } else if (shares[slot] !== share) share?.end(); // else it is being published again
+    }
     settle();
   }
   if (slot === 'screen') recoverMicrophone();

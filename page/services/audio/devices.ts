@@ -40,7 +40,7 @@ async function enumerateWithLabels(): Promise<MediaDeviceInfo[]> {
   const devices = mediaDevices()!;
   const all = await devices.enumerateDevices();
   if (all.every(({ kind, label }) => label || kind !== 'audiooutput')) return all;
-  const stream = await devices.getUserMedia({ video: true }).catch(() => null);
+  const stream = await devices.getUserMedia({ audio: true }).catch(() => null);
   stream?.getTracks().forEach((track) => track.stop());
   return devices.enumerateDevices();
 }

@@ -1,13 +1,10 @@
 // Where a window's web view may go, and what it may use.
-#include "base/glib.hpp"
 #include "base/log.hpp"
 #include "base/signals.hpp"
 #include "base/text.hpp"
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
 #include "desktop/policy.hpp"
-
-#include <libportal/portal.h>
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -33,25 +30,6 @@ std::vector<Permission> asked_for(WebKitPermissionRequest* request)
     if (asked.empty() || webkit_user_media_permission_is_for_display_device(media))
         asked.push_back(Permission::DisplayCapture);
     return asked;
-}
-
-// The web view opens the camera also when the user has refused it in the desktop's own dialog.
-void allow_camera_unless_refused(WebKitPermissionRequest* request)
-{
-    Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (!bus) // libportal would crash
-        return webkit_permission_request_allow(request);
-    auto take_answer = [](GObject* portal, GAsyncResult* result, gpointer asked) {
-        Ref<WebKitPermissionRequest> request(static_cast<WebKitPermissionRequest*>(asked));
-        Failure failure;
-        xdp_portal_access_camera_finish(XDP_PORTAL(portal), result, failure.slot());
-        if (failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED)) // and no other, as where there is no portal
-            webkit_permission_request_deny(request);
-        else
-            webkit_permission_request_allow(request);
-    };
-    Ref<XdpPortal> portal(xdp_portal_new());
-    xdp_portal_access_camera(portal, nullptr, XDP_CAMERA_FLAG_NONE, nullptr, take_answer, g_object_ref(request));
 }
 
 // A page is for showing; this is for the user's disk, or for another program.
@@ -174,13 +152,10 @@ void Window::guard_permissions()
 {
     connect(view, "permission-request", [this](WebKitWebView*, WebKitPermissionRequest* request) -> gboolean {
         auto granted = [this](Permission permission) { return decide(label, state.address, permission); };
-        const std::vector<Permission> asked = asked_for(request);
-        if (!std::ranges::all_of(asked, granted))
-            webkit_permission_request_deny(request);
-        else if (std::ranges::find(asked, Permission::Camera) != asked.end())
-            allow_camera_unless_refused(request);
-        else
+        if (std::ranges::all_of(asked_for(request), granted))
             webkit_permission_request_allow(request);
+        else
+            webkit_permission_request_deny(request);
         return true;
     });
 }

@@ -1,13 +1,16 @@
 // Paints the person in front of a blurred background, or of another one.
-import { drawable } from '../../painted';
 import { blur } from './blur';
 import { mixMask } from './person-mask';
 import { loadSegmenter, type Segmenter } from './segmenter';
 
-export type ToBackground = { start: number; track: MediaStreamTrack; backdrop?: ImageBitmap } | { stop: number };
+export type ToBackground =
+  | { start: number; backdrop?: ImageBitmap }
+  /** One at a time: an answer with that id asks for the next. */
+  | { paint: number; picture: ImageData }
+  | { stop: number };
 export interface FromBackground {
   id: number;
-  /** Without one the effect has ended. */
+  /** Comes with the first picture: who gets a track earlier may never see one. */
   output?: MediaStreamTrack;
   /** The person is no longer looked for, so the room shows beside them. Comes with the id 0. */
   isGuessed?: true;
@@ -41,7 +44,7 @@ function makeLayer(width: number, height: number) {
   return { canvas, context: canvas.getContext('2d', { willReadFrequently: true })! };
 }
 type Layer = ReturnType<typeof makeLayer>;
-type Picture = ImageBitmap | VideoFrame;
+type Picture = OffscreenCanvas;
 
 function resize({ canvas }: Layer, width: number, height: number): void {
   if (canvas.width !== width) canvas.width = width;
@@ -71,6 +74,7 @@ class Painter {
   private person = makeLayer(2, 2);
   private small = makeLayer(2, 2);
   private input = makeLayer(2, 2);
+  private camera = makeLayer(2, 2);
   private mask?: Layer;
   private running?: Float32Array;
   private model?: Segmenter | null;
@@ -78,43 +82,35 @@ class Painter {
   private segmentsAt = 0;
   private slow = 0;
 
-  constructor(
-    private track: MediaStreamTrack,
-    private backdrop?: ImageBitmap,
-  ) {}
+  private shown?: WritableStreamDefaultWriter<VideoFrame>;
 
-  /** `begun` is called with the first picture: who gets a track earlier may never see one. */
-  async run(writer: WritableStreamDefaultWriter<VideoFrame>, begun: () => void): Promise<void> {
+  constructor(
+    private id: number,
+    private backdrop?: ImageBitmap,
+  ) {
     void findSegmenter().then((model) => {
       this.model = model;
       if (!model) this.mask = ellipse();
     });
-    const reader = new MediaStreamTrackProcessor({ track: this.track }).readable.getReader();
-    try {
-      for (let frame; (frame = (await reader.read()).value);) {
-        if (await this.show(frame, writer).finally(() => frame!.close())) begun();
-      }
-    } finally {
-      this.stop();
-    }
   }
 
-  stop(): void {
-    this.track.stop();
-  }
-
-  /** False for a picture that isn't fit to be shown. */
-  private async show(frame: VideoFrame, writer: WritableStreamDefaultWriter<VideoFrame>): Promise<boolean> {
-    const { displayWidth: width, displayHeight: height } = frame;
-    if (width < 2 || height < 2) return false;
-    const picture = await drawable(frame);
+  async show(frame: ImageData): Promise<void> {
+    const { width, height } = frame;
+    resize(this.camera, width, height);
+    this.camera.context.putImageData(frame, 0, 0);
+    const picture = this.camera.canvas;
     if (this.model && performance.now() >= this.segmentsAt) this.segment(this.model, picture, width, height);
     // Never the bare camera: whoever wants to hide the room isn't shown in it.
-    if (this.mask) this.paint(picture, this.mask, width, height);
-    picture.close();
-    if (!this.mask) return false;
-    await writer.write(new VideoFrame(this.output.canvas, { timestamp: performance.now() * 1000 }));
-    return true;
+    if (!this.mask) return;
+    this.paint(picture, this.mask, width, height);
+    this.shown ??= this.openOutput();
+    await this.shown.write(new VideoFrame(this.output.canvas, { timestamp: performance.now() * 1000 }));
+  }
+
+  private openOutput(): WritableStreamDefaultWriter<VideoFrame> {
+    const { track: output, writable } = new VideoTrackGenerator();
+    tell({ id: this.id, output }, [output]);
+    return writable.getWriter();
   }
 
   private paint(picture: Picture, mask: Layer, width: number, height: number): void {
@@ -181,23 +177,11 @@ class Painter {
 
 const painters = new Map<number, Painter>();
 
-self.onmessage = ({ data }: MessageEvent<ToBackground>) => {
-  if ('stop' in data) {
-    painters.get(data.stop)?.stop();
-    painters.delete(data.stop);
-    return tell({ id: data.stop });
-  }
-  const { track: output, writable } = new VideoTrackGenerator();
-  const painter = new Painter(data.track, data.backdrop);
-  painters.set(data.start, painter);
-  let isTold = false;
-  const begun = () => {
-    if (!isTold) tell({ id: data.start, output }, [output]);
-    isTold = true;
-  };
-  const run = painter.run(writable.getWriter(), begun).catch((error) => console.warn('[backgroundBlur]', error));
-  void run.then(() => {
-    painters.delete(data.start);
-    if (!isTold) tell({ id: data.start });
-  });
+self.onmessage = async ({ data }: MessageEvent<ToBackground>) => {
+  if ('start' in data) painters.set(data.start, new Painter(data.start, data.backdrop));
+  if ('stop' in data) painters.delete(data.stop);
+  if (!('paint' in data)) return;
+  const painted = painters.get(data.paint)?.show(data.picture);
+  await painted?.catch((error) => console.warn('[backgroundBlur]', error));
+  tell({ id: data.paint });
 };

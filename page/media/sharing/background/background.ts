@@ -2,14 +2,13 @@
 import { t } from '../../../i18n';
 import { deferred } from '../../../lib/deferred';
 import { endTrack } from '../../end-track';
-import { paintFor } from '../../painter';
-import { closeCamera } from '../cameras';
+import { followPreview } from '../../peer/captures';
 import { useSharing } from '../state';
 import type { FromBackground, ToBackground } from './background-worker';
 
 export interface Effect {
   stream: MediaStream;
-  /** Of the camera too. */
+  /** The camera goes on. */
   stop(): void;
 }
 
@@ -25,24 +24,11 @@ function findWorker(): Worker {
   clearTimeout(ending);
   if (!worker) {
     worker = new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
-    paintFor(worker);
     worker.addEventListener('message', ({ data }: MessageEvent<FromBackground>) => {
       if (data.isGuessed) useSharing.setState({ message: t('screenShare.backgroundGuessed') });
     });
   }
   return worker;
-}
-
-/** Sends it, and answers what the worker says next of that effect. */
-function ask(id: number, message: ToBackground, transfer: unknown[] = []): Promise<FromBackground> {
-  const { promise, resolve, reject } = deferred<FromBackground>();
-  const hearing = new AbortController();
-  const asked = findWorker();
-  const take = ({ data }: MessageEvent<FromBackground>) => data.id === id && resolve(data);
-  asked.addEventListener('message', take, { signal: hearing.signal });
-  asked.addEventListener('error', ({ message: why }) => reject(new Error(why)), { signal: hearing.signal });
-  asked.postMessage(message, transfer as Transferable[]);
-  return promise.finally(() => hearing.abort());
 }
 
 function endWhenIdle(id: number): void {
@@ -55,24 +41,47 @@ function endWhenIdle(id: number): void {
   }, KEEP_MS);
 }
 
-/** With an image that takes the background's place, else blurred. */
+/** With an image that takes the background's place, else blurred. Answers with the first picture. */
 export async function hideBackground(camera: MediaStream, image?: HTMLImageElement): Promise<Effect> {
   const id = ++last;
+  const [track] = camera.getVideoTracks();
+  const { promise: begun, resolve, reject } = deferred<MediaStreamTrack>();
+  const over = new AbortController();
+  const { signal } = over;
   running.add(id);
+  const stop = () => {
+    over.abort();
+    endWhenIdle(id);
+  };
   try {
     const backdrop = image && (await createImageBitmap(image));
-    const track = camera.getVideoTracks()[0].clone(); // the worker takes it away from the page
-    const { output } = await ask(id, { start: id, track, backdrop }, backdrop ? [track, backdrop] : [track]);
-    if (!output) throw new Error(t('screenShare.error.cameraFailed')); // the camera has ended, or can't be painted
-    const stop = async () => {
-      endTrack(output);
-      await ask(id, { stop: id }).catch(() => {}); // it has the camera open too
-      closeCamera(camera);
-      endWhenIdle(id);
+    const painter = findWorker();
+    const say = (message: ToBackground, transfer: Transferable[] = []) => painter.postMessage(message, transfer);
+    let isBusy = false;
+    const take = ({ data }: MessageEvent<FromBackground>) => {
+      if (data.id !== id) return;
+      isBusy = false;
+      if (data.output) resolve(data.output);
     };
-    return { stream: new MediaStream([output]), stop: () => void stop() };
+    painter.addEventListener('message', take, { signal });
+    painter.addEventListener('error', ({ message }) => reject(new Error(message)), { signal });
+    track.addEventListener('ended', () => reject(new Error(t('screenShare.error.cameraFailed'))), { signal });
+    say({ start: id, backdrop }, backdrop ? [backdrop] : []);
+    const unfollow = followPreview(track, (picture) => {
+      if (isBusy) return;
+      isBusy = true;
+      say({ paint: id, picture });
+    });
+    signal.addEventListener('abort', () => {
+      unfollow();
+      say({ stop: id });
+    });
+    const output = await begun;
+    signal.addEventListener('abort', () => endTrack(output));
+    track.addEventListener('ended', () => output.dispatchEvent(new Event('ended')), { signal });
+    return { stream: new MediaStream([output]), stop };
   } catch (error) {
-    endWhenIdle(id);
+    stop();
     throw error;
   }
 }

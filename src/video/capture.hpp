@@ -7,12 +7,18 @@ typedef struct _XdpSession XdpSession;
 
 namespace orvane_yorn::video {
 
-// Captures what the user chose in the desktop's own picker or, on X11 without one, the whole screen.
+class PipeWire;
+
+// Captures a camera, or what the user chose in the desktop's own picker or, on X11 without one, the whole screen.
 // Lives on one thread, and calls its events there.
-class Screen {
+class Capture {
 public:
-    struct Settings {
+    struct Size {
         int width = 1920, height = 1080, frame_rate = 30; // at most
+    };
+    struct Settings {
+        std::optional<std::string> camera; // its id
+        Size picture, preview;
     };
     enum class State { Capturing, Cancelled, Ended, Failed };
     struct Events {
@@ -21,22 +27,29 @@ public:
         std::function<void(Preview)> on_preview; // the same, small and seldom
     };
 
-    Screen(const Settings& settings, Events events);
-    Screen(const Screen&) = delete;
-    ~Screen();
+    Capture(const Settings& settings, Events events);
+    Capture(const Capture&) = delete;
+    ~Capture();
 
 private:
+    Task<> open_camera();
+    Task<> ask_for_screen();
     void capture_without_portal();
-    Task<> ask_the_user();
+    void follow(std::uint32_t node, const Descriptor& connection);
     void run(const std::string& source);
+    void begin();
+    void expect_picture();
     void fail_with(std::string why) { events.on_state(State::Failed, std::move(why)); }
 
     const Settings settings;
     const Events events;
     Ref<XdpSession> session;
     Descriptor remote; // PipeWire's
+    std::unique_ptr<PipeWire> watch;
     GstElement* pipeline = nullptr;
     std::thread starter;
+    Loop::Timer silence;
+    bool has_begun = false;
     Home home;
     Tasks asking;
 };

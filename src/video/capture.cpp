@@ -1,9 +1,11 @@
-#include "video/screen.hpp"
+#include "video/capture.hpp"
 
 #include "base/signals.hpp"
 #include "base/system.hpp"
 #include "runtime/wait.hpp"
+#include "video/cameras.hpp"
 #include "video/frame.hpp"
+#include "video/pipewire.hpp"
 
 #include <libportal/portal.h>
 #include <thread>
@@ -12,8 +14,15 @@ namespace orvane_yorn::video {
 namespace {
 
 constexpr int most_pictures_under_way = 2;
-constexpr gint64 preview_pause = G_USEC_PER_SEC / 5;
 constexpr char no_way[] = "This desktop offers no way to capture the screen.";
+
+// A camera that answers later than this is missing. Beside a busy machine one may pause for some seconds.
+constexpr Loop::Time longest_silence = 8s;
+// The first that the camera has. Many send large pictures quickly only as JPEG.
+constexpr char camera_formats[] = "video/x-raw,width=1280,height=720,framerate=[20/1,60/1];"
+                                  "image/jpeg,width=1280,height=720,framerate=[20/1,60/1];"
+                                  "video/x-raw,width=[640,1920],framerate=[15/1,60/1];"
+                                  "image/jpeg,width=[640,1920],framerate=[15/1,60/1];video/x-raw;image/jpeg";
 
 // A PipeWire source's own timestamps can make videorate drop every picture but the first.
 void stamp_anew(GstElement* pace)
@@ -29,7 +38,7 @@ void stamp_anew(GstElement* pace)
 // Turns pictures into what the events take and brings them home. Those that would pile up are dropped.
 class Bringer {
 public:
-    Bringer(const Home& home, const Screen::Settings& settings, const Screen::Events& events)
+    Bringer(const Home& home, const Capture::Settings& settings, const Capture::Events& events)
         : road(home.road())
         , settings(settings)
         , events(events)
@@ -40,7 +49,7 @@ public:
     {
         if (*under_way >= most_pictures_under_way)
             return;
-        Sample picture = fitted(captured, settings.width, settings.height);
+        Sample picture = fitted(captured, settings.picture.width, settings.picture.height);
         if (!picture)
             return;
         ++*under_way;
@@ -49,33 +58,36 @@ public:
             take(picture);
         });
         if (const gint64 now = g_get_monotonic_time(); now >= preview_due) {
-            preview_due = now + preview_pause;
-            road.post([take = events.on_preview, preview = preview_of(picture, 480, 270)] { take(preview); });
+            const auto& [width, height, frame_rate] = settings.preview;
+            preview_due = std::max(now - G_USEC_PER_SEC, preview_due + G_USEC_PER_SEC / frame_rate);
+            road.post([take = events.on_preview, preview = preview_of(picture, width, height)] { take(preview); });
         }
     }
 
 private:
     Home::Road road;
-    Screen::Settings settings;
-    Screen::Events events;
+    Capture::Settings settings;
+    Capture::Events events;
     std::shared_ptr<std::atomic<int>> under_way = std::make_shared<std::atomic<int>>(0);
     gint64 preview_due = 0;
 };
 
 } // namespace
 
-Screen::Screen(const Settings& settings, Events events)
+Capture::Capture(const Settings& settings, Events events)
     : settings(settings)
     , events(std::move(events))
 {
-    if (Ref<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)))
-        asking.spawn(ask_the_user());
+    if (settings.camera)
+        asking.spawn(open_camera());
+    else if (Ref<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)))
+        asking.spawn(ask_for_screen());
     else // libportal would crash
         capture_without_portal();
 }
 
 // A source may take its time to start or to stop, so that happens elsewhere.
-Screen::~Screen()
+Capture::~Capture()
 {
     asking.end_now();
     if (session)
@@ -89,7 +101,24 @@ Screen::~Screen()
     }).detach();
 }
 
-Task<> Screen::ask_the_user()
+Task<> Capture::open_camera()
+{
+    const auto cameras = co_await find_cameras();
+    if (!cameras)
+        co_return events.on_state(State::Cancelled, "");
+    const auto camera = std::ranges::find(*cameras, *settings.camera, &Camera::id);
+    if (camera == cameras->end())
+        co_return fail_with("The camera is missing.");
+    expect_picture();
+    const std::string decoded = fmt::format(" ! capsfilter caps=\"{}\" ! decodebin", camera_formats);
+    if (!camera->node)
+        co_return run(fmt::format("v4l2src device={}{}", camera->file, decoded));
+    remote = co_await on(apart, connect_to_cameras);
+    follow(camera->node, co_await on(apart, connect_to_cameras));
+    run(fmt::format("pipewiresrc always-copy=true fd={} path={}{}", int(remote), camera->node, decoded));
+}
+
+Task<> Capture::ask_for_screen()
 {
     Failure failure;
     const Ref<XdpPortal> portal(xdp_portal_new());
@@ -113,39 +142,71 @@ Task<> Screen::ask_the_user()
     guint node;
     g_variant_get_child(streams, 0, "(ua{sv})", &node, nullptr);
     remote = Descriptor(xdp_session_open_pipewire_remote(session));
+    follow(node, Descriptor(xdp_session_open_pipewire_remote(session)));
     // A still screen sends no pictures, but a new viewer needs one: keepalive-time repeats the last.
     run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", int(remote), node));
 }
 
-void Screen::capture_without_portal()
+// GStreamer would go on with the last picture, or wait for ever.
+void Capture::follow(std::uint32_t node, const Descriptor& connection)
+{
+    watch = std::make_unique<PipeWire>(connection, [this, node, was_there = false](const auto& nodes) mutable {
+        const bool is_there = nodes.contains(node);
+        if (was_there && !is_there)
+            events.on_state(State::Ended, "Its source has gone.");
+        else if (!is_there)
+            log::warn("[video] PipeWire doesn't show what is captured; nobody may notice its end");
+        was_there = is_there;
+    });
+}
+
+void Capture::capture_without_portal()
 {
     if (!environment("WAYLAND_DISPLAY").empty() || environment("DISPLAY").empty())
         return home.post([this] { fail_with(no_way); });
-    run(fmt::format("ximagesrc use-damage=false ! video/x-raw,framerate={}/1", settings.frame_rate));
+    run(fmt::format("ximagesrc use-damage=false ! video/x-raw,framerate={}/1", settings.picture.frame_rate));
 }
 
-void Screen::run(const std::string& source)
+void Capture::run(const std::string& source)
 {
     Result<GstElement*> parsed =
         parse_pipeline(fmt::format("{} ! videorate name=pace drop-only=true max-rate={} ! videoconvert n-threads=2"
                                    " ! video/x-raw,format=BGRx,pixel-aspect-ratio=1/1"
                                    " ! appsink name=pictures sync=false async=false max-buffers=1 drop=true",
-                                   source, settings.frame_rate));
+                                   source, settings.picture.frame_rate));
     if (!parsed)
         return home.post([this, why = parsed.error().words] { fail_with(why); });
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
     stamp_anew(part_of(pipeline, "pace"));
-    on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, events));
+    Events all = events;
+    if (settings.camera)
+        all.on_picture = [this](const Sample& picture) {
+            expect_picture();
+            begin();
+            events.on_picture(picture);
+        };
+    on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, all));
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
         const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
         road.post([this, started] {
-            if (started)
-                events.on_state(State::Capturing, "");
-            else
+            if (!started)
                 fail_with("The capture did not start.");
+            else if (!settings.camera)
+                begin();
         });
     });
+}
+
+void Capture::begin()
+{
+    if (!std::exchange(has_begun, true))
+        events.on_state(State::Capturing, "");
+}
+
+void Capture::expect_picture()
+{
+    silence = Loop::here().after(longest_silence, [this] { fail_with("No picture comes."); });
 }
 
 } // namespace orvane_yorn::video

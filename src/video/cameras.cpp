@@ -1,0 +1,105 @@
+#include "video/cameras.hpp"
+
+#include "base/system.hpp"
+#include "runtime/wait.hpp"
+#include "video/pipewire.hpp"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <libportal/portal.h>
+#include <linux/videodev2.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+namespace orvane_yorn::video {
+namespace {
+
+constexpr Loop::Time pipewire_patience = 5s;
+
+Ref<XdpPortal> open_portal()
+{
+    const Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    return Ref<XdpPortal>(bus ? xdp_portal_new() : nullptr); // without a bus libportal would crash
+}
+
+Task<bool> are_allowed()
+{
+    const Ref<XdpPortal> portal = open_portal();
+    if (!portal)
+        co_return true;
+    const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);
+    Failure failure;
+    xdp_portal_access_camera_finish(portal, answer, failure.slot());
+    // Any other failure: the desktop has no such portal.
+    co_return !failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED) && !failure.text().contains("NotAllowed");
+}
+
+Descriptor connect_directly()
+{
+    std::string folder = environment("PIPEWIRE_RUNTIME_DIR");
+    if (folder.empty())
+        folder = g_get_user_runtime_dir();
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    const std::string path = folder + "/pipewire-0";
+    if (path.size() >= sizeof address.sun_path)
+        return Descriptor();
+    path.copy(address.sun_path, path.size());
+    Descriptor connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    return connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 ? std::move(connection)
+                                                                                           : Descriptor();
+}
+
+std::vector<Camera> cameras_in_pipewire(const PipeWire::Nodes& nodes)
+{
+    std::vector<Camera> cameras;
+    for (const auto& [id, node] : nodes)
+        if (node.is_camera)
+            cameras.push_back(
+                {.id = node.name, .name = node.description.empty() ? node.name : node.description, .node = id});
+    return cameras;
+}
+
+std::vector<Camera> cameras_of_the_system()
+{
+    std::vector<Camera> cameras;
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator("/dev", none)) {
+        const std::string file = entry.path();
+        if (!file.starts_with("/dev/video"))
+            continue;
+        const Descriptor device(open(file.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+        v4l2_capability about{};
+        if (device >= 0 && ioctl(device, VIDIOC_QUERYCAP, &about) == 0 && about.device_caps & V4L2_CAP_VIDEO_CAPTURE)
+            cameras.push_back({.id = file, .name = reinterpret_cast<const char*>(about.card), .file = file});
+    }
+    std::ranges::sort(cameras, {}, &Camera::id);
+    return cameras;
+}
+
+} // namespace
+
+Descriptor connect_to_cameras()
+{
+    if (const Ref<XdpPortal> portal = open_portal())
+        if (Descriptor connection(xdp_portal_open_pipewire_remote_for_camera(portal)); connection >= 0)
+            return connection;
+    return connect_directly();
+}
+
+Task<std::optional<std::vector<Camera>>> find_cameras()
+{
+    if (!co_await are_allowed())
+        co_return std::nullopt;
+    const Descriptor connection = co_await on(apart, connect_to_cameras);
+    std::vector<Camera> cameras;
+    if (connection >= 0) {
+        Later<PipeWire::Nodes> known;
+        const PipeWire pipewire(connection, known.giver());
+        cameras =
+            cameras_in_pipewire((co_await within(pipewire_patience, std::move(known))).value_or(PipeWire::Nodes()));
+    }
+    co_return cameras.empty() ? co_await on(apart, cameras_of_the_system) : std::move(cameras);
+}
+
+} // namespace orvane_yorn::video

@@ -1,0 +1,44 @@
+#pragma once
+#include "base/descriptor.hpp"
+#include "runtime/home.hpp"
+
+#include <functional>
+#include <map>
+#include <pipewire/pipewire.h>
+#include <string>
+
+namespace orvane_yorn::video {
+
+// What one connection to PipeWire shows. Lives on one thread, and calls its event there.
+class PipeWire {
+public:
+    struct Node {
+        std::string name, description;
+        bool is_camera = false;
+    };
+    using Nodes = std::map<std::uint32_t, Node>;
+    // Comes when all are known, and whenever there are others. There are none any more once PipeWire has ended.
+    using OnNodes = std::function<void(const Nodes&)>;
+
+    PipeWire(const Descriptor& connection, OnNodes on_nodes);
+    PipeWire(const PipeWire&) = delete;
+    ~PipeWire();
+
+private:
+    void add(std::uint32_t id, const char* type, const spa_dict* properties);
+    void remove(std::uint32_t id);
+    void end(int why);
+    void tell();
+
+    const OnNodes on_nodes;
+    const Home home;
+    pw_thread_loop* loop = nullptr;
+    pw_context* context = nullptr;
+    pw_core* core = nullptr;
+    pw_registry* registry = nullptr;
+    spa_hook core_hook = {}, registry_hook = {};
+    Nodes nodes;
+    bool is_complete = false;
+};
+
+} // namespace orvane_yorn::video
