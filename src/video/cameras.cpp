@@ -95,7 +95,9 @@ Task<std::optional<std::vector<Camera>>> find_cameras()
     std::vector<Camera> cameras;
     if (connection >= 0) {
         Later<PipeWire::Nodes> known;
-        const PipeWire pipewire(connection, known.giver());
+        const PipeWire pipewire(connection, [give = known.giver()](const std::optional<PipeWire::Nodes>& nodes) {
+            give(nodes.value_or(PipeWire::Nodes()));
+        });
         cameras =
             cameras_in_pipewire((co_await within(pipewire_patience, std::move(known))).value_or(PipeWire::Nodes()));
     }

@@ -151,11 +151,11 @@ Task<> Capture::ask_for_screen()
 void Capture::follow(std::uint32_t node, const Descriptor& connection)
 {
     watch = std::make_unique<PipeWire>(connection, [this, node, was_there = false](const auto& nodes) mutable {
-        const bool is_there = nodes.contains(node);
-        if (was_there && !is_there)
+        const bool is_there = nodes && nodes->contains(node);
+        if (!nodes || (was_there && !is_there))
             events.on_state(State::Ended, "Its source has gone.");
         else if (!is_there)
-            log::warn("[video] PipeWire doesn't show what is captured; nobody may notice its end");
+            log::warn("[video] PipeWire doesn't show what is captured, so nobody may notice its end");
         was_there = is_there;
     });
 }

@@ -24,7 +24,7 @@ PipeWire::PipeWire(const Descriptor& connection, OnNodes on_nodes)
     context = pw_context_new(pw_thread_loop_get_loop(loop), nullptr, 0);
     core = pw_context_connect_fd(context, dup(connection), nullptr, 0);
     if (!core) {
-        tell();
+        tell({});
         return;
     }
     static const pw_core_events core_events = {
@@ -32,10 +32,13 @@ PipeWire::PipeWire(const Descriptor& connection, OnNodes on_nodes)
         .done =
             [](void* self, std::uint32_t, int) {
                 static_cast<PipeWire*>(self)->is_complete = true;
-                static_cast<PipeWire*>(self)->tell();
+                static_cast<PipeWire*>(self)->tell(static_cast<PipeWire*>(self)->nodes);
             },
-        .error = [](void* self, std::uint32_t id, int, int why,
-                    const char*) { static_cast<PipeWire*>(self)->end(id == PW_ID_CORE ? why : 0); },
+        .error =
+            [](void* self, std::uint32_t id, int, int why, const char*) {
+                if (id == PW_ID_CORE && why == -EPIPE)
+                    static_cast<PipeWire*>(self)->tell({});
+            },
     };
     static const pw_registry_events registry_events = {
         .version = PW_VERSION_REGISTRY_EVENTS,
@@ -72,26 +75,18 @@ void PipeWire::add(std::uint32_t id, const char* type, const spa_dict* propertie
                  .is_camera = text_of(properties, PW_KEY_MEDIA_CLASS) == "Video/Source"
                      && text_of(properties, PW_KEY_MEDIA_ROLE) == "Camera"};
     if (is_complete)
-        tell();
+        tell(nodes);
 }
 
 void PipeWire::remove(std::uint32_t id)
 {
     if (nodes.erase(id) > 0 && is_complete)
-        tell();
+        tell(nodes);
 }
 
-void PipeWire::end(int why)
+void PipeWire::tell(std::optional<Nodes> seen)
 {
-    if (why != -EPIPE)
-        return;
-    nodes.clear();
-    tell();
-}
-
-void PipeWire::tell()
-{
-    home.post([this, nodes = nodes] { on_nodes(nodes); });
+    home.post([this, seen = std::move(seen)] { on_nodes(seen); });
 }
 
 } // namespace orvane_yorn::video

@@ -17,8 +17,8 @@ public:
         bool is_camera = false;
     };
     using Nodes = std::map<std::uint32_t, Node>;
-    // Comes when all are known, and whenever there are others. There are none any more once PipeWire has ended.
-    using OnNodes = std::function<void(const Nodes&)>;
+    // Comes when all are known, and whenever there are others. Nothing: PipeWire can't be reached, or has ended.
+    using OnNodes = std::function<void(std::optional<Nodes>)>;
 
     PipeWire(const Descriptor& connection, OnNodes on_nodes);
     PipeWire(const PipeWire&) = delete;
@@ -27,8 +27,7 @@ public:
 private:
     void add(std::uint32_t id, const char* type, const spa_dict* properties);
     void remove(std::uint32_t id);
-    void end(int why);
-    void tell();
+    void tell(std::optional<Nodes> seen);
 
     const OnNodes on_nodes;
     const Home home;

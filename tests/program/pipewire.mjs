@@ -1,5 +1,5 @@
 // PipeWire with something to see: a camera, or a screen that the desktop shares.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, root, until } from './driver.mjs';
 
@@ -14,6 +14,12 @@ export async function showInPipeWire(desk, name, role, [width, height], picture)
   const isIt = ({ type, info }) => type.endsWith(':Node') && info.props['node.name'] === name;
   const find = () => JSON.parse(desk.run('pw-dump')).find(isIt);
   return (await until(find, `"${name}" in PipeWire`)).id;
+}
+
+/** As a crash or an update would, with all that was seen in it. */
+export function endPipeWire(desk) {
+  for (const child of desk.children) if (/pipewire$|wireplumber|yorn-pictures/.test(child.spawnfile)) desk.end(child);
+  rmSync(join(desk.home, 'pipewire-0'));
 }
 
 /** Somebody in a striped shirt in front of a striped wall. */

@@ -1,5 +1,6 @@
 // Stands in for the desktop's portal, and for the user who chooses there what to share: the PipeWire node with this
-// number, or nothing when it is 0. The camera may always be used. Prints a line when it is ready.
+// number, nothing when it is 0, or something that has just closed when it is -1. With "asks" in its place it prints a line
+// at each question and reads the answer. Cameras may be used, unless "no-cameras" follows. Prints a line when it is ready.
 #include <cstdio>
 #include <cstdlib>
 #include <gio/gio.h>
@@ -26,7 +27,14 @@ constexpr char description[] = R"(<node><interface name="org.freedesktop.portal.
     <property name="version" type="u" access="read"/>
     <property name="IsCameraPresent" type="b" access="read"/></interface></node>)";
 
-guint node = 0;
+std::string choice;
+bool are_cameras_forbidden = false;
+
+void say(const char* line)
+{
+    std::puts(line);
+    std::fflush(stdout);
+}
 
 int connect_to_pipewire()
 {
@@ -48,6 +56,8 @@ void on_call(GDBusConnection* bus, const char* sender, const char*, const char*,
         GUnixFDList* list = g_unix_fd_list_new_from_array(&socket, 1);
         return g_dbus_method_invocation_return_value_with_unix_fd_list(call, g_variant_new("(h)", 0), list);
     }
+    if (wanted == "AccessCamera" && are_cameras_forbidden)
+        return g_dbus_method_invocation_return_dbus_error(call, "org.freedesktop.portal.Error.NotAllowed", "Disabled");
     GVariant* options = g_variant_get_child_value(parameters, g_variant_n_children(parameters) - 1);
     const char *token = "", *session = "";
     g_variant_lookup(options, "handle_token", "&s", &token);
@@ -58,13 +68,19 @@ void on_call(GDBusConnection* bus, const char* sender, const char*, const char*,
     const std::string request = path + "/request/" + client + "/" + token;
     g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
 
+    int node = std::atoi(choice.c_str());
+    if (wanted == "Start" && choice == "asks") {
+        say("asks");
+        if (std::scanf("%d", &node) != 1)
+            std::exit(1);
+    }
     GVariantBuilder results;
     g_variant_builder_init(&results, G_VARIANT_TYPE_VARDICT);
     if (wanted == "CreateSession")
         g_variant_builder_add(&results, "{sv}", "session_handle",
                               g_variant_new_string((path + "/session/" + client + "/" + session).c_str()));
-    if (wanted == "Start" && node != 0)
-        g_variant_builder_add(&results, "{sv}", "streams", g_variant_new_parsed("[(%u, @a{sv} {})]", node));
+    if (wanted == "Start" && node > 0)
+        g_variant_builder_add(&results, "{sv}", "streams", g_variant_new_parsed("[(%u, @a{sv} {})]", guint(node)));
     const guint is_cancelled = wanted == "Start" && node == 0;
     g_dbus_connection_emit_signal(bus, sender, request.c_str(), "org.freedesktop.portal.Request", "Response",
                                   g_variant_new("(ua{sv})", is_cancelled, &results), nullptr);
@@ -81,16 +97,14 @@ GVariant* on_read(GDBusConnection*, const char*, const char*, const char*, const
 
 int main(int, char** arguments)
 {
-    node = guint(std::atoi(arguments[1]));
+    choice = arguments[1];
+    are_cameras_forbidden = arguments[2] != nullptr;
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
     static const GDBusInterfaceVTable handlers = {.method_call = on_call, .get_property = on_read};
     for (GDBusInterfaceInfo** offered = g_dbus_node_info_new_for_xml(description, nullptr)->interfaces; *offered;
          ++offered)
         g_dbus_connection_register_object(bus, path.c_str(), *offered, &handlers, nullptr, nullptr, nullptr);
-    auto acquired = [](GDBusConnection*, const char*, gpointer) {
-        std::puts("ready");
-        std::fflush(stdout);
-    };
+    auto acquired = [](GDBusConnection*, const char*, gpointer) { say("ready"); };
     g_bus_own_name_on_connection(bus, name, G_BUS_NAME_OWNER_FLAGS_NONE, acquired, nullptr, nullptr, nullptr);
     for (;;)
         g_main_context_iteration(nullptr, true);

@@ -1,0 +1,85 @@
+// What is shared comes from a desktop that takes its time, changes its mind and restarts its services.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { endPipeWire, plugInCamera, showInPipeWire } from './pipewire.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
+
+const BLUE = Buffer.alloc(640 * 360 * 4, Buffer.from([255, 0, 0, 255]));
+
+test('what is chosen reaches those for whom it was chosen, as long as it is there', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const step = stepsOf(t, desk);
+  const showScreen = () => showInPipeWire(desk, 'screen', 'Screen', [640, 360], BLUE);
+  let screen = await showScreen();
+  const portal = desk.spawn(join(build, 'yorn-portal'), ['asks']);
+  await desk.firstLine(portal);
+  const strangers = await server.addChannel('Strangers');
+  const ann = await User.start(desk, 'Ann');
+  const { program } = ann;
+  await ann.connect(server);
+  const [{ id: clid }] = await server.clients();
+  const moveTo = (cid) => server.act('Ann', 'clientmove', { clid, cid });
+  const broadcasts = async () => (await server.heard()).filter((line) => /^broadcastvideo .*ssrc=[1-9]/.test(line)).length;
+  const ask = async (button) => {
+    const asked = portal.output.length;
+    await program.click(...button);
+    await program.click('.modal [type=submit]');
+    await until(() => portal.output.length > asked, "the desktop's question");
+  };
+  const choose = (node) => portal.stdin.write(`${node}\n`);
+  const begin = ['.toolbar button', 'Broadcast your screen'];
+  const stop = ['.toolbar button', 'Stop your screen'];
+
+  await step('nothing is shown where the user was moved meanwhile', async () => {
+    await ask(begin);
+    await moveTo(strangers);
+    await program.sees('You are in another channel now');
+    choose(screen);
+    await program.find(...begin);
+    await sleep(2000);
+    assert.equal(await broadcasts(), 0);
+    await moveTo(1);
+  });
+
+  await step('a desktop that agrees, but names no picture, harms nothing', async () => {
+    await ask(begin);
+    choose(-1);
+    await program.sees('could not be captured', '.video-message');
+  });
+
+  await step('sharing can be stopped while the desktop asks for another source', async () => {
+    await ask(begin);
+    choose(screen);
+    await program.sees('Change source', '.video-tile');
+    await ask(['.video-tile button', 'Change source']);
+    await program.click(...stop);
+    await program.find(...begin);
+    choose(screen);
+  });
+
+  await step('when PipeWire restarts, what was shared is over, is known to be, and can begin again', async () => {
+    await plugInCamera(desk);
+    const shareCamera = async () => {
+      await program.click('.toolbar button', 'Broadcast your camera');
+      await program.click('.modal [type=submit]');
+      await program.find('.toolbar button', 'Stop your camera');
+    };
+    await shareCamera();
+    await ask(begin);
+    choose(screen);
+    await program.sees('Change source', '.video-tile');
+    const began = Date.now();
+    endPipeWire(desk);
+    await program.sees('no longer sends a picture', '.video-message');
+    await program.find(...begin);
+    await program.find('.toolbar button', 'Broadcast your camera');
+    assert.ok(Date.now() - began < 10_000);
+    screen = await showScreen();
+    await plugInCamera(desk);
+    await shareCamera();
+    assert.ok(!/has not answered/.test(program.process.output));
+  });
+});
