@@ -1,6 +1,7 @@
 // Stands in for the desktop's portal, and for the user who chooses there what to share: the PipeWire node with this
-// number, nothing when it is 0, or something that has just closed when it is -1. With "asks" in its place it prints a line
-// at each question and reads the answer. Cameras may be used, unless "no-cameras" follows. Prints a line when it is ready.
+// number, nothing when it is 0, or something that has just closed when it is -1. With "asks" in its place it prints a
+// line at each question and reads the answer. Cameras may be used, unless "no-cameras" follows. Prints a line when it
+// is ready.
 #include <cstdio>
 #include <cstdlib>
 #include <gio/gio.h>

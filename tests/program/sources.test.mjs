@@ -22,7 +22,8 @@ test('what is chosen reaches those for whom it was chosen, as long as it is ther
   await ann.connect(server);
   const [{ id: clid }] = await server.clients();
   const moveTo = (cid) => server.act('Ann', 'clientmove', { clid, cid });
-  const broadcasts = async () => (await server.heard()).filter((line) => /^broadcastvideo .*ssrc=[1-9]/.test(line)).length;
+  const broadcasts = async () =>
+    (await server.heard()).filter((line) => /^broadcastvideo .*ssrc=[1-9]/.test(line)).length;
   const ask = async (button) => {
     const asked = portal.output.length;
     await program.click(...button);

@@ -40,14 +40,14 @@ const PLAYER = `<!doctype html><body style="margin:0;height:100vh"><script>
   oncontextmenu = (event) => { event.preventDefault(); commands.seekTo(120); };
   setInterval(() => state === PLAYS && tell('infoDelivery', { currentTime: position(), playerState: state }), 250);
   const look = async () => {
-    line = await (await fetch('line?state=' + state + '&time=' + position())).json();
+    line = await (await fetch('line?film=' + location.pathname.split('/').pop() + '&state=' + state + '&time=' + position())).json();
     if (line.stalls && state === PLAYS) load(PLAYS, position(), line.stalls);
     setTimeout(look, 100);
   };
   look();
 </script>`;
 
-const VIDEO = 'https://youtu.be/abcdefghi-_';
+const [FIRST, SECOND, THIRD] = ['abcdefghi-_', 'second-film', 'third--film'];
 
 /** The players of several people, by their names: what each one does, and how good its line is. */
 class Players {
@@ -61,16 +61,18 @@ class Players {
       if (!pathname.endsWith('/line')) return response.setHeader('Content-Type', 'text/html').end(PLAYER);
       const { stalls, ...line } = { loads: 300, ...this.lines[name] };
       this.lines[name] = line;
-      this.shown[name] = { isPlaying: searchParams.get('state') === '1', time: Number(searchParams.get('time')) };
+      const film = searchParams.get('film');
+      this.shown[name] = { film, isPlaying: searchParams.get('state') === '1', time: Number(searchParams.get('time')) };
       response.end(JSON.stringify({ stalls, ...line }));
     });
     return { ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer }) };
   }
 
   /** Waits until all of them show the same, at about the same place. */
-  async agree(isPlaying, from, to) {
+  async agree(isPlaying, from, to, film = FIRST) {
     const all = () => Object.values(this.shown);
-    const isSo = () => all().every((it) => it.isPlaying === isPlaying && it.time >= from && it.time <= to);
+    const isSo = () =>
+      all().every((it) => it.film === film && it.isPlaying === isPlaying && it.time >= from && it.time <= to);
     await until(isSo, `players ${isPlaying ? 'playing' : 'paused'} from ${from} to ${to}`).catch((error) => {
       throw new Error(JSON.stringify(this.shown), { cause: error });
     });
@@ -102,6 +104,24 @@ async function click(user, selector, button = 1) {
 }
 const clickPlayer = (user, button) => click(user, 'iframe', button);
 
+async function hosts(user, film) {
+  await inWindow(
+    user,
+    (document, text) => {
+      const field = document.querySelector('.watch-search input');
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, text);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    },
+    `https://youtu.be/${film}`,
+  );
+  await until(() =>
+    inWindow(user, (document) => {
+      const button = document.querySelector('.watch-search [type=submit]');
+      return button.innerText === 'Start' && (button.click(), true);
+    }),
+  );
+}
+
 async function joins(user) {
   await user.program.click('.side-panel-switch [role=tab]', 'Video');
   await user.program.click('.watch-room button', 'Join');
@@ -124,21 +144,7 @@ test('three people watch a video together', async (t) => {
     await ann.program.click('.toolbar button', 'Watch together');
     await windowTitled(ann.desk, 'Watch together');
     await reads(ann, 'Watch a video together');
-    await inWindow(
-      ann,
-      (document, text) => {
-        const field = document.querySelector('.watch-search input');
-        Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, text);
-        field.dispatchEvent(new Event('input', { bubbles: true }));
-      },
-      VIDEO,
-    );
-    await until(() =>
-      inWindow(ann, (document) => {
-        const button = document.querySelector('.watch-search [type=submit]');
-        return button.innerText === 'Start' && (button.click(), true);
-      }),
-    );
+    await hosts(ann, FIRST);
     await reads(ann, 'Playing · your video');
     await joins(bob);
     await reads(ann, 'Bob');
@@ -208,9 +214,29 @@ test('three people watch a video together', async (t) => {
     await players.agree(false, 120, 900);
   });
 
+  await step('the next film is for all, and so is the one after it, which somebody else shows', async () => {
+    await clickPlayer(ann);
+    await players.agree(true, 120, 900);
+    await hosts(ann, SECOND);
+    await players.agree(true, 0, 60, SECOND);
+    await clickPlayer(ann);
+    await players.agree(false, 0, 60, SECOND);
+    await clickPlayer(ann);
+    await players.agree(true, 0, 60, SECOND);
+    await hosts(cid, THIRD);
+    for (const user of [ann, bob]) {
+      await reads(user, 'Cid is watching a video');
+      await click(user, '.watch-room button');
+      await reads(user, 'You are following Cid');
+    }
+    await players.agree(true, 0, 60, THIRD);
+    const times = Object.values(players.shown).map(({ time }) => time);
+    if (Math.max(...times) - Math.min(...times) > 3) throw new Error(`they are at ${times}`);
+  });
+
   await step('closing the window ends the film, and the others read it', async () => {
-    await ann.program.run(() => open('', 'orvane-watch-together').close());
-    for (const user of [bob, cid]) await reads(user, 'Ann has ended the video.');
+    await cid.program.run(() => open('', 'orvane-watch-together').close());
+    for (const user of [ann, bob]) await reads(user, 'Cid has ended the video.');
     bob.desk.screenshot('together-ended');
   });
 });
