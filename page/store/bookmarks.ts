@@ -1,13 +1,14 @@
 // Bookmarks and connect links: both choose an identity and a nickname, then connect.
 import { orvaneInvoke } from '../bridge';
 import { errorText } from '../bridge/errors';
-import type { Bookmark, ConnectLink, SaveBookmark } from '../contract';
+import type { Bookmark, ConnectionTabInfo, ConnectLink, SaveBookmark, TreeNode } from '../contract';
 import { t } from '../i18n';
+import { serverKeyOf } from '../lib/address';
 import { randomText } from '../lib/numbers';
 import { writeSetting } from '../lib/settings';
 import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../services/profiles/identities';
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
-import { nicknameOf, ownNode } from '../services/tree/nodes';
+import { channelNodes, nicknameOf, ownNode, pathTo } from '../services/tree/nodes';
 import { get, isAnywhere, set } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
@@ -91,8 +92,30 @@ async function connectBookmark(
   });
 }
 
+/** By the names from the top, or by "/" or "ch-" and a number. */
+function channelNamed(wanted: string): TreeNode | undefined {
+  const { tree } = get();
+  const id = wanted.replace(/^\/(?=\d+$)/, 'ch-');
+  const pathOf = (node: TreeNode) =>
+    pathTo(tree, node.id)
+      .filter(({ type }) => type === 'channel')
+      .map(({ name }) => name);
+  return channelNodes(tree).find((node) => node.id === id || pathOf(node).join('/') === wanted);
+}
+
+async function goTo(connectionId: string, { defaultChannel, channelPassword }: ConnectLink): Promise<void> {
+  await get().setActiveConnection(connectionId);
+  const channel = defaultChannel && channelNamed(defaultChannel);
+  if (channel) await get().joinChannel(channel.id, channelPassword ?? undefined);
+}
+
 export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   if (!link?.address) return;
+  const isThere = ({ address, state }: ConnectionTabInfo) =>
+    ['connecting', 'connected', 'reconnecting'].includes(state) && serverKeyOf({ address }) === serverKeyOf(link);
+  const tab = get().connections.find(isThere);
+  // A privilege key is used by connecting with it.
+  if (tab && !link.privilegeKey) return goTo(tab.id, link).catch(pushError);
   set({ statusText: t('status.connectingTo', { address: link.address }) });
   try {
     const { identity, useForumIdentity } = await chooseIdentity({});

@@ -348,6 +348,15 @@ describe('when connected', () => {
     expect(findContact('uid-Kim')).toMatchObject({ nickname: 'Kim', lastSeenAt: expect.any(Number) });
   });
 
+  test('a link to a server on which one already is leads to its tab, and into its channel', async () => {
+    const { address } = mainStore().connections[0];
+    const tree = homeTree(channel(5, 'Games', [channel(6, 'Chess')]));
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+    await mainStore().applyConnectUrl({ address: address.toUpperCase(), defaultChannel: 'Lobby/Games/Chess' });
+    expect(backEnd.sent('connection:connect')).toEqual([]);
+    expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-6' }]);
+  });
+
   test('a poke of somebody blocked leaves no line', () => {
     upsertContact('uid-Troll', { status: 'blocked' });
     for (const name of ['Troll', 'Kim']) {
