@@ -35,7 +35,7 @@ export const VideoBroadcastConfigureSchema = z.object({
   connectionId: filled.optional(),
 });
 
-export const LocalBroadcastEndedReasonSchema = z.enum(['permission', 'failed']);
+export const LocalBroadcastEndedReasonSchema = z.enum(['permission', 'failed', 'stopped']);
 
 export const RtcSessionDescriptionSchema = z.object({
   mode: z.enum(['offer', 'answer']),

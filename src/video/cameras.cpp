@@ -17,22 +17,18 @@ namespace {
 
 constexpr Loop::Time pipewire_patience = 5s;
 
-Ref<XdpPortal> open_portal()
+bool has_camera_portal()
 {
-    const Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    return Ref<XdpPortal>(bus ? xdp_portal_new() : nullptr); // without a bus libportal would crash
+    return has_portal("Camera");
 }
 
 Task<bool> are_allowed()
 {
-    const Ref<XdpPortal> portal = open_portal();
-    if (!portal)
+    if (!co_await on(apart, has_camera_portal))
         co_return true;
+    const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);
-    Failure failure;
-    xdp_portal_access_camera_finish(portal, answer, failure.slot());
-    // Any other failure: the desktop has no such portal.
-    co_return !failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED) && !failure.text().contains("NotAllowed");
+    co_return xdp_portal_access_camera_finish(portal, answer, nullptr);
 }
 
 Descriptor connect_directly()
@@ -79,12 +75,25 @@ std::vector<Camera> cameras_of_the_system()
 
 } // namespace
 
+bool has_portal(const char* name)
+{
+    const Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) // libportal would crash
+        return false;
+    const std::string interface = fmt::format("org.freedesktop.portal.{}", name);
+    g_autoptr(GVariant) version = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.DBus.Properties",
+        "Get", g_variant_new("(ss)", interface.c_str(), "version"), nullptr, G_DBUS_CALL_FLAGS_NONE, 3000, nullptr,
+        nullptr);
+    return version != nullptr;
+}
+
 Descriptor connect_to_cameras()
 {
-    if (const Ref<XdpPortal> portal = open_portal())
-        if (Descriptor connection(xdp_portal_open_pipewire_remote_for_camera(portal)); connection >= 0)
-            return connection;
-    return connect_directly();
+    if (!has_camera_portal())
+        return connect_directly();
+    const Ref<XdpPortal> portal(xdp_portal_new());
+    return Descriptor(xdp_portal_open_pipewire_remote_for_camera(portal));
 }
 
 Task<std::optional<std::vector<Camera>>> find_cameras()

@@ -21,6 +21,9 @@ struct Camera {
     std::string file; // of a camera that PipeWire doesn't know
 };
 
+// Whether the desktop has that one, such as "Camera". Blocks for a moment.
+bool has_portal(const char* name);
+
 // Nothing when the user or the desktop's settings forbid them.
 Task<std::optional<std::vector<Camera>>> find_cameras();
 

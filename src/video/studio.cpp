@@ -1,6 +1,7 @@
 #include "video/studio.hpp"
 
 #include "base/system.hpp"
+#include "video/cameras.hpp"
 #include "video/line.hpp"
 
 namespace orvane_yorn::video {
@@ -116,15 +117,8 @@ void Studio::run(const std::string& page_origin, const OpenSpeaker& open_speaker
 
 CaptureWay find_capture_way()
 {
-    Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (bus) {
-        g_autoptr(GVariant) version = g_dbus_connection_call_sync(
-            bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.DBus.Properties",
-            "Get", g_variant_new("(ss)", "org.freedesktop.portal.ScreenCast", "version"), nullptr,
-            G_DBUS_CALL_FLAGS_NONE, 3000, nullptr, nullptr);
-        if (version)
-            return CaptureWay::Picker;
-    }
+    if (has_portal("ScreenCast"))
+        return CaptureWay::Picker;
     const bool is_x11 = environment("WAYLAND_DISPLAY").empty() && !environment("DISPLAY").empty();
     return is_x11 ? CaptureWay::WholeScreen : CaptureWay::None;
 }

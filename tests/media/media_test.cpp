@@ -1,3 +1,4 @@
+#include "features/media/media.hpp"
 #include "features/media/ownership.hpp"
 #include "features/media/policy.hpp"
 #include "info/fixture.hpp"
@@ -245,6 +246,17 @@ TEST_F(Media, WhatWasChosenForOneChannelIsNotShownInAnother)
                 ElementsAre(HasSubstr("type=1 ssrc=5"), "requeststreaminfo", "broadcastvideo type=1 ssrc=0"));
     EXPECT_THAT(rig.error_of("media:start-screen-share", chosen), HasSubstr("another channel"));
     EXPECT_THAT(video_lines(), ElementsAre());
+}
+
+TEST_F(Media, AllSharingCanBeStoppedWithoutThePage)
+{
+    rig.get("media:start-screen-share", {{"ssrc", 5}});
+    EXPECT_TRUE(is_sharing(*rig.app));
+    all_sent();
+    stop_sharing(*rig.app);
+    EXPECT_FALSE(is_sharing(*rig.app));
+    EXPECT_THAT(video_lines(), ElementsAre("broadcastvideo type=1 ssrc=0"));
+    EXPECT_THAT(seen("media:on-local-broadcast-ended", "mode"), ElementsAre("screen"));
 }
 
 TEST_F(Media, WatchMessagesAreCheckedInBothDirections)

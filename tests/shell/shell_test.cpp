@@ -176,7 +176,7 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
         return flags;
     };
     EXPECT_EQ(tray()["tooltip"], "Orvane Yorn\nNicht verbunden");
-    EXPECT_EQ(enabled(), "11-10-00-1");
+    EXPECT_EQ(enabled(), "11-10-000-1");
 
     TabRef tab = rig.add_tab();
     tab->label = "Home";
@@ -187,7 +187,7 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     EXPECT_TRUE(tab->input_muted);
     EXPECT_EQ(tray()["tooltip"], "Orvane Yorn\nConnected: Home\nMicrophone muted");
     EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone");
-    EXPECT_EQ(enabled(), "10-11-01-1");
+    EXPECT_EQ(enabled(), "10-11-010-1");
 
     person("tray", {{"item", "tray:connect"}});
     EXPECT_TRUE(rig.app->window("main")->visible);

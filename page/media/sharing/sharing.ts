@@ -360,7 +360,7 @@ export function followSharing(): () => void {
       if (connectionId !== useSharing.getState().owner?.connectionId || !isShared(slot)) return;
       console.warn(`[screen-share] ${slot} broadcast ended server-side (${reason})`);
       void stop(slot);
-      complain(t(`screenShare.ended.${reason}`, { mode: t(`screenShare.${slot}Label`) }));
+      if (reason !== 'stopped') complain(t(`screenShare.ended.${reason}`, { mode: t(`screenShare.${slot}Label`) }));
     }),
     useMainStore.subscribe((now, before) => {
       if (now.connections === before.connections) return;

@@ -1,6 +1,7 @@
 #include "features/media/commands.hpp"
 
 #include "features/app.hpp"
+#include "features/media/media.hpp"
 #include "features/media/ownership.hpp"
 #include "features/media/state.hpp"
 #include "link/refusals.hpp"
@@ -227,6 +228,26 @@ Reply list_broadcasts(const Ctx& ctx)
 }
 
 } // namespace
+
+bool is_sharing(App& app)
+{
+    return std::ranges::any_of(app.directory.tabs,
+                               [](const TabRef& tab) { return tab->part<TabMedia>().is_sharing(); });
+}
+
+void stop_sharing(App& app)
+{
+    for (const TabRef& tab : app.directory.tabs)
+        for (Mode mode : all_modes) {
+            OwnVideo& own = tab->part<TabMedia>().own(mode);
+            if (!own.active)
+                continue;
+            own.end();
+            (void)tab->ask(ending(mode));
+            tab->emit_own("media:on-local-broadcast-ended",
+                          {{"message", ""}, {"mode", name_of(mode)}, {"reason", "stopped"}});
+        }
+}
 
 Task<> broadcast_again(TabRef tab)
 {

@@ -7,4 +7,8 @@ namespace orvane_yorn::features::media {
 
 extern const Feature feature;
 
+// Whether the user shows a screen or a camera on any server; and the end of it, also when the page hangs.
+bool is_sharing(App& app);
+void stop_sharing(App& app);
+
 } // namespace orvane_yorn::features::media

@@ -3,6 +3,7 @@
 #include "base/assets.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/media/media.hpp"
 #include "features/shell/icons.hpp"
 #include "features/shell/shell.hpp"
 #include "features/shell/tray_images.hpp"
@@ -26,6 +27,7 @@ struct View {
     bool muted = false;
     bool deafened = false;
     bool talking = false;
+    bool sharing = false;
     bool main_visible = false;
 
     bool operator==(const View&) const = default;
@@ -62,6 +64,7 @@ View read_view(App& app)
             .muted = boolean(voice, "muted"),
             .deafened = boolean(voice, "deafened"),
             .talking = boolean(voice, "talking"),
+            .sharing = media::is_sharing(app),
             .main_visible = main && main->visible};
 }
 
@@ -81,6 +84,8 @@ std::string tooltip(const App& app, const View& view)
     std::vector<std::string> lines = {app.t("tray.tooltip.app"), app.t(connection, {{"server", view.server}})};
     if (const char* audio = audio_keys[int(state_of(view))])
         lines.push_back(app.t(audio));
+    if (view.sharing)
+        lines.push_back(app.t("tray.tooltip.sharing"));
     return join(lines, "\n");
 }
 
@@ -101,6 +106,7 @@ std::vector<MenuItem> menu_model(const App& app, const View& view)
         item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute", view.connected && !(view.away && view.muted)),
         item("tray:speaker", view.deafened ? "tray.speakerUnmute" : "tray.speakerMute",
              view.connected && !(view.away && view.deafened)),
+        item("tray:stop-sharing", "tray.stopSharing", view.sharing),
         separator,
         item("tray:quit", "tray.quit"),
     };
@@ -152,6 +158,8 @@ void on_menu(App& app, std::string_view id)
         session::set_muted(app.directory, !read_view(app).muted);
     else if (id == "tray:speaker")
         session::set_deafened(app.directory, !read_view(app).deafened);
+    else if (id == "tray:stop-sharing")
+        media::stop_sharing(app);
     else if (id == "tray:quit")
         request_quit(app);
 }
