@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { build, deskFor, sleep, stepsOf } from './driver.mjs';
+import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
 import { plugInCamera } from './pipewire.mjs';
 import { noWindowTitled, startPanel, windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
@@ -26,6 +26,18 @@ test('a broadcast lasts as long as its camera', async (t) => {
     await ann.program.click('.modal [type=submit]');
     await ann.program.waitFor(() => document.querySelector('.video-tile canvas')?.width > 300);
   };
+
+  await step('it is on only while its user sees the picture, until it is shared', async () => {
+    const isOn = () => /"running"/.test(desk.run('pw-dump', 'camera'));
+    const icon = await panel.icon();
+    await ann.program.click('.toolbar button', 'Broadcast your camera');
+    await until(isOn, 'the camera to be on');
+    await icon.choose('Collapse main window');
+    await until(() => !isOn(), 'the camera to be off');
+    icon.activate();
+    await until(isOn, 'the camera to be on again');
+    await ann.program.click('.modal button', 'Cancel');
+  });
 
   await step('it goes on when the window goes into the tray at once', async () => {
     const icon = await panel.icon();

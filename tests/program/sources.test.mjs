@@ -82,5 +82,13 @@ test('what is chosen reaches those for whom it was chosen, as long as it is ther
     await plugInCamera(desk);
     await shareCamera();
     assert.ok(!/has not answered/.test(program.process.output));
+    await program.click('.toolbar button', 'Stop your camera');
+  });
+
+  await step('where the settings of the desktop forbid all cameras, the user reads that', async () => {
+    desk.end(portal);
+    await desk.firstLine(desk.spawn(join(build, 'yorn-portal'), ['0', 'no-cameras']));
+    await program.click('.toolbar button', 'Broadcast your camera');
+    await program.sees('Access to the camera was denied', '.video-message');
   });
 });
