@@ -3,7 +3,6 @@
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
 #include "features/windows/windows.hpp"
-#include "session/people.hpp"
 
 namespace orvane_yorn::ipc {
 namespace {
@@ -64,8 +63,6 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
         co_return fail("error.visitOver");
     if (payload.is_object())
         payload.erase("visit"); // some handlers pass on all that they don't know
-    if (ctx.tab)
-        CO_TRY(session::find_person(*ctx.tab, payload));
     try {
         co_return co_await handler(ctx, std::move(payload));
     } catch (const std::exception& problem) {

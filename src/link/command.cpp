@@ -12,7 +12,8 @@ std::string build_command(const Command& command, std::string_view return_code)
 {
     std::string line = command.name;
     std::string tag = return_code.empty() ? "" : fmt::format(" return_code={}", return_code);
-    for (const auto& [name, value] : command.parameters) {
+    for (const Parameter& parameter : command.parameters) {
+        const std::string &name = parameter.first, &value = parameter.second;
         if (name == "|") {
             line += std::exchange(tag, "") + "|";
             continue;

@@ -3,17 +3,35 @@
 #include "base/row.hpp"
 
 #include <functional>
+#include <optional>
 
 namespace orvane_yorn::link {
 
+// Somebody on a server, as the user saw them. A client's number passes to the next who comes, and after a lost
+// connection everybody has another one. So people go by their unique id, and music bots by their number in the
+// server's database.
+struct Person {
+    std::int64_t client_id = 0;
+    std::string unique_id; // without either, the number alone counts
+    std::int64_t database_id = 0;
+    std::string nickname; // for errors
+};
+
 // A name and what it is set to: a text, a whole number, or a switch, which goes out as 1 or 0. One named "|" begins the
-// next row.
+// next row. A person gets the number that they have when the command leaves.
 struct Parameter : std::pair<std::string, std::string> {
     using std::pair<std::string, std::string>::pair;
     Parameter(std::string_view name, std::integral auto number)
         : pair(name, std::to_string(number))
     {
     }
+    Parameter(std::string_view name, Person whom)
+        : pair(name, "")
+        , person(std::move(whom))
+    {
+    }
+
+    std::optional<Person> person;
 };
 using Parameters = std::vector<Parameter>;
 

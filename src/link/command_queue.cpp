@@ -14,10 +14,11 @@ constexpr double haste = 0.05; // on the way back: from one command a second to 
 
 } // namespace
 
-CommandQueue::CommandQueue(std::function<void(std::string)> send, std::function<Loop::Time()> steady_for,
-                           std::size_t first_pace)
+CommandQueue::CommandQueue(std::function<void(std::string)> send, FindPerson find_person,
+                           std::function<Loop::Time()> steady_for, std::size_t first_pace)
     : questions(std::move(steady_for))
     , send(std::move(send))
+    , find_person(std::move(find_person))
     , first_pace(first_pace)
 {
 }
@@ -81,11 +82,19 @@ Loop::Time CommandQueue::turn_of(const Command& command)
 
 void CommandQueue::send_now(Place place, Entry entry)
 {
+    Command command = entry.command;
+    for (Parameter& parameter : command.parameters) {
+        if (!parameter.person)
+            continue;
+        const Result<std::int64_t> number = find_person(*parameter.person);
+        if (!number)
+            return entry.give(fail(number.error()));
+        parameter.second = std::to_string(*number);
+    }
     const Loop::Time now = Loop::here().now();
     pace.lately.push_back({place, now});
-    if (entry.command.can_wait)
+    if (command.can_wait)
         pace.next_in_passing = now + 5000ms / int(most_now());
-    const Command command = entry.command;
     const Loop::Time patience = entry.patience;
     auto answered = [this, place, entry = std::move(entry)](Result<Rows> answer) {
         take_answer(place, entry, std::move(answer));

@@ -8,14 +8,19 @@ namespace orvane_yorn::link {
 // What was refused for its pace has had no effect: it is sent again after the pause that the server asks for.
 class CommandQueue {
 public:
+    // The number that somebody has now, or why they can't be reached.
+    using FindPerson = std::function<Result<std::int64_t>(const Person&)>;
+
     // `send` takes the lines; `steady_for` tells how long the server has been within reach. A server of which nothing
     // is known yet gets `first_pace` commands in a second.
-    CommandQueue(std::function<void(std::string)> send, std::function<Loop::Time()> steady_for, std::size_t first_pace);
+    CommandQueue(std::function<void(std::string)> send, FindPerson find_person, std::function<Loop::Time()> steady_for,
+                 std::size_t first_pace);
     CommandQueue(const CommandQueue&) = delete;
     ~CommandQueue() { end({"error.connectionClosed"}); }
 
     // Sent at once if the server bears it. The answer is the command's rows, the server's error, or an error when
-    // `patience` runs out. What a server refuses for its pace for half a minute is refused.
+    // `patience` runs out. What a server refuses for its pace for half a minute is refused. A command for somebody who
+    // has left before its turn isn't sent.
     Later<Result<Rows>> ask(Command command, Loop::Time patience);
     // The connection is over: whoever waits gets this error. The next one may bear more, or less.
     void end(const Error& error);
@@ -56,6 +61,7 @@ private:
     Loop::Time turn_of(const Command& command);
 
     const std::function<void(std::string)> send;
+    const FindPerson find_person;
     const std::size_t first_pace;
     std::map<Place, Entry> waiting;
     std::uint64_t count = 0;

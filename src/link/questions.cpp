@@ -125,9 +125,9 @@ Questions::Claim Questions::claim(const Pending& question, const Held& line)
         || (!line.rows.front().is_reply() && !is_gathered(question.command, line.rows)))
         return Claim::None;
     Claim best = Claim::Possible;
-    for (const auto& [property, value] : question.subjects) {
-        auto names_it = [&](const codec::ParsedCommand& item) { return item.row.contains(property); };
-        auto agrees = [&](const codec::ParsedCommand& item) { return arg(item.row, property) == value; };
+    for (const Parameter& subject : question.subjects) {
+        auto names_it = [&](const codec::ParsedCommand& item) { return item.row.contains(subject.first); };
+        auto agrees = [&](const codec::ParsedCommand& item) { return arg(item.row, subject.first) == subject.second; };
         if (std::ranges::any_of(line.rows, agrees))
             best = Claim::Certain;
         else if (std::ranges::any_of(line.rows, names_it))

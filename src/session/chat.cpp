@@ -5,7 +5,6 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "link/refusals.hpp"
-#include "session/people.hpp"
 
 namespace orvane_yorn::session {
 namespace {
@@ -32,15 +31,15 @@ void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id
 {
     if (tab.chat_partners.size() >= most_messages)
         tab.chat_partners.clear();
-    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second == client_id; });
-    tab.chat_partners[unique_id] = client_id;
+    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
+    tab.chat_partners[unique_id] = {client_id, Loop::here().now()};
 }
 
 std::string unique_id_of(const Tab& tab, std::int64_t client_id)
 {
     if (const Row* client = tab.clients.find(client_id))
         return arg(*client, "client_unique_identifier");
-    auto is_theirs = [&](const auto& partner) { return partner.second == client_id; };
+    auto is_theirs = [&](const auto& partner) { return partner.second.client_id == client_id; };
     const auto partner = std::ranges::find_if(tab.chat_partners, is_theirs);
     return partner == tab.chat_partners.end() ? "" : partner->first;
 }
@@ -72,32 +71,30 @@ void make_room(std::vector<json>& messages)
 
 std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
 {
-    const std::int64_t partner = chat.starts_with(by_unique_id) ? 0 : chat_partner(tab, chat).value_or(0);
-    const std::string_view unique_id = trim(arg(tab.clients[partner], "client_unique_identifier"));
-    return unique_id.empty() ? chat : private_chat(partner, unique_id);
+    const Person partner = chat.starts_with(by_unique_id) ? Person() : chat_partner(tab, chat).value_or(Person());
+    const std::string_view unique_id = trim(partner.unique_id);
+    return unique_id.empty() ? chat : private_chat(partner.client_id, unique_id);
 }
 
-std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
+std::optional<Person> chat_partner(const Tab& tab, std::string_view chat)
 {
-    std::int64_t id = 0;
     if (const std::string unique_id = partner_in(chat); !unique_id.empty()) {
         // One identity may be here twice.
         const auto writer = tab.chat_partners.find(unique_id);
-        const Row* client = writer == tab.chat_partners.end() ? nullptr : tab.clients.find(writer->second);
-        if (!client || arg(*client, "client_unique_identifier") != unique_id)
-            client = tab.client_with_uid(unique_id);
-        id = client ? num(*client, "clid") : 0;
-    } else if (chat.starts_with(by_client_id)) {
-        id = parse_integer(chat.substr(by_client_id.size())).value_or(0);
+        const Person partner = {.client_id = writer == tab.chat_partners.end() ? 0 : writer->second.client_id,
+                                .unique_id = unique_id};
+        return client_now(tab, partner) ? std::optional(partner) : std::nullopt;
     }
-    return id > 0 ? std::optional(id) : std::nullopt;
+    const std::int64_t number =
+        chat.starts_with(by_client_id) ? parse_integer(chat.substr(by_client_id.size())).value_or(0) : 0;
+    return number > 0 ? std::optional(person_with(tab, number)) : std::nullopt;
 }
 
-Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat)
+Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
 {
     const std::string unique_id = partner_in(chat);
     if (const auto in_view = chat_partner(*tab, chat); in_view || unique_id.empty())
-        co_return in_view ? Result<std::int64_t>(*in_view) : fail("error.partnerGone");
+        co_return in_view ? Result<Person>(*in_view) : fail("error.partnerGone");
     const Result<Rows> found = co_await tab->ask({.name = "clientgetids",
                                                   .parameters = {{"cluid", unique_id}},
                                                   .gather = {"notifyclientids"},
@@ -105,22 +102,21 @@ Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat)
                                                   .about = {{"cluid", unique_id}},
                                                   .is_by_itself = true});
     const auto known = tab->chat_partners.find(unique_id);
-    const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second;
-    if (!found) {
-        // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
-        if (last > 0 && co_await unique_id_of(tab, last) == unique_id)
-            co_return last;
-        co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
-    }
-
+    const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second.client_id;
     std::int64_t id = 0;
-    for (const Row& row : *found)
+    for (const Row& row : found.value_or(Rows()))
         if (const std::int64_t theirs = num(row, "clid"); id == 0 || theirs == last)
             id = theirs;
-    if (id <= 0)
-        co_return fail("error.partnerGone");
-    note_partner(*tab, unique_id, id);
-    co_return id;
+    // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
+    if (!found && last > 0 && co_await unique_id_of(tab, last) == unique_id)
+        id = last;
+    if (id <= 0 && !found)
+        co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
+    const Person partner = {.client_id = id, .unique_id = unique_id};
+    if (id > 0)
+        note_partner(*tab, unique_id, id);
+    const bool is_reachable = id > 0 && number_for_command(*tab, partner);
+    co_return is_reachable ? Result<Person>(partner) : fail("error.partnerGone");
 }
 
 void take_chat_message(Tab& tab, const Row& row)

@@ -1,5 +1,5 @@
 #pragma once
-#include "session/tab.hpp"
+#include "session/people.hpp"
 
 // A chat is named "server-root", "ch-7", "pm-uid-" and the partner's encoded unique id, or "pm-7" without one.
 namespace orvane_yorn::session {
@@ -11,11 +11,11 @@ enum TargetMode { to_client = 1, to_channel = 2, to_server = 3 };
 
 // "pm-7" becomes "pm-uid-…" when client 7 is in view; every other name stays.
 std::string normalize_chat_channel(const Tab& tab, const std::string& chat);
-// The client id for a private chat. "pm-7" is taken at its word; "pm-uid-…" needs the client in view.
-std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat);
-// The same for what nobody else may read, and for those out of view, too. No server tells when they leave and a
-// stranger gets their number, so it is asked.
-Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat);
+// Whom a private chat is with, unless they are out of view. "pm-7" is taken at its word.
+std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
+// The same for those out of view, too. No server tells when they leave and a stranger gets their number, so it is
+// asked.
+Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
 
 // "notifytextmessage": keeps the message and hands it to the page.
 void take_chat_message(Tab& tab, const Row& row);

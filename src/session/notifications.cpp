@@ -142,7 +142,7 @@ void client_left(Tab& tab, const Item& item)
             --tab.clients_online;
     }
     if (num(item.row, "ctid") == 0) // else they have only gone out of sight
-        std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second == id; });
+        std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == id; });
     tab.clients.erase(id);
     tab.talkers.erase(id);
     tab.whisperers.erase(id);

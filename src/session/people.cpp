@@ -18,13 +18,6 @@ std::optional<bool> is(const Person& person, const Row& client)
     return {};
 }
 
-Person person_in(const json& payload)
-{
-    return {.client_id = client_id(payload, "clientId").value_or(0),
-            .unique_id = text(payload, "clientUniqueId"),
-            .nickname = text(payload, "nickname")};
-}
-
 Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
 {
     Row client = merge_rows(CO_TRY(co_await answer));
@@ -35,14 +28,33 @@ Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
 
 } // namespace
 
-std::vector<Person> people_in(const json& payload)
+Person person_with(const Tab& tab, std::int64_t client_id)
+{
+    const Row& client = tab.clients[client_id];
+    return {.client_id = client_id,
+            .unique_id = arg(client, "client_unique_identifier"),
+            .database_id = num(client, "client_database_id"),
+            .nickname = arg(client, "client_nickname")};
+}
+
+Person person_in(const Tab& tab, const json& payload)
+{
+    const std::int64_t number = client_id(payload, "clientId").value_or(0);
+    const std::string unique_id = text(payload, "clientUniqueId");
+    if (unique_id.empty())
+        return person_with(tab, number);
+    return {.client_id = number, .unique_id = unique_id, .nickname = text(payload, "nickname")};
+}
+
+std::vector<Person> people_in(const Tab& tab, const json& payload)
 {
     std::vector<Person> people;
     if (const json& named = member(payload, "people"); named.is_array())
-        std::ranges::transform(named, std::back_inserter(people), person_in);
+        for (const json& person : named)
+            people.push_back(person_in(tab, person));
     else if (const json& ids = member(payload, "clientIds"); ids.is_array())
         for (const json& id : ids)
-            people.push_back(person_in({{"clientId", id}}));
+            people.push_back(person_in(tab, {{"clientId", id}}));
     return people;
 }
 
@@ -60,6 +72,26 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
     return fail("error.personGone", {{"name", person.nickname}});
 }
 
+Result<std::int64_t> number_for_command(const Tab& tab, const Person& person)
+{
+    // Nobody tells when somebody out of sight leaves and a stranger gets their number. A server that puts a command off
+    // does so for longer than this.
+    constexpr Loop::Time good_for = 1s;
+    const Result<std::int64_t> in_sight = client_now(tab, person);
+    if (in_sight && *in_sight <= 0)
+        return fail("error.clientGone");
+    const auto partner = tab.chat_partners.find(person.unique_id);
+    if (in_sight || partner == tab.chat_partners.end() || Loop::here().now() >= partner->second.seen + good_for
+        || tab.clients.find(partner->second.client_id))
+        return in_sight;
+    return partner->second.client_id;
+}
+
+bool has_left(const Error& error)
+{
+    return error.key == "error.clientGone" || error.key == "error.personGone";
+}
+
 Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id)
 {
     const Result<Rows> told = co_await tab->ask({.name = "clientgetuidfromclid",
@@ -70,36 +102,16 @@ Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id)
     co_return told && !told->empty() ? arg(told->front(), "cluid") : "";
 }
 
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience, bool can_wait)
+Task<Result<Row>> client_row(Tab& tab, Person person, Loop::Time patience, bool can_wait)
 {
     link::Command question{.name = "clientinfo",
-                           .parameters = {{"clid", client_id}},
+                           .parameters = {{"clid", person}},
                            .gather = {"notifyclientinfo", "clientinfo"},
                            .is_by_itself = true,
                            .can_wait = can_wait};
-    if (const std::string& known = arg(tab.clients[client_id], "client_unique_identifier"); !known.empty())
-        question.about = {{"client_unique_identifier", known}};
+    if (!person.unique_id.empty())
+        question.about = {{"client_unique_identifier", person.unique_id}};
     return all_that_is_told(tab.ask(std::move(question), patience));
-}
-
-Result<> find_person(const Tab& tab, json& payload)
-{
-    if (!payload.is_object() || !tab.connected())
-        return {};
-    const bool is_bot = payload.contains("botId");
-    Person person = person_in(payload);
-    if (is_bot) {
-        person.client_id = client_id(payload, "botId").value_or(0);
-        person.database_id = integer(payload, "botDatabaseId").value_or(0);
-    }
-    if (person.unique_id.empty() && person.database_id <= 0)
-        return {};
-    const std::int64_t client = TRY(client_now(tab, person));
-    if (is_bot)
-        payload["botId"] = fmt::format("u-{}", client);
-    else
-        payload["clientId"] = client;
-    return {};
 }
 
 } // namespace orvane_yorn::session

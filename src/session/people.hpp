@@ -3,31 +3,28 @@
 
 namespace orvane_yorn::session {
 
-// Somebody as the user saw them. A client's number passes to the next who comes, and after a lost connection everybody
-// has another one. So people go by their unique id, and music bots by their number in the server's database.
-struct Person {
-    std::int64_t client_id = 0;
-    std::string unique_id; // without either, the number alone counts
-    std::int64_t database_id = 0;
-    std::string nickname; // for errors
-};
+using link::Person;
 
+// Who has that number now.
+Person person_with(const Tab& tab, std::int64_t client_id);
+// Whom a call's "clientId" means: the page says who that is, or it is whoever has the number.
+Person person_in(const Tab& tab, const json& payload);
 // The entries of "people", or who "clientIds" names.
-std::vector<Person> people_in(const json& payload);
+std::vector<Person> people_in(const Tab& tab, const json& payload);
 
 // The number that they have now. Fails when they are no longer in sight.
 Result<std::int64_t> client_now(const Tab& tab, const Person& person);
+// The same for a command that leaves at once. It reaches chat partners out of sight, too.
+Result<std::int64_t> number_for_command(const Tab& tab, const Person& person);
+// Whether that is why a command wasn't sent.
+bool has_left(const Error& error);
 
 // Of somebody out of sight, as the server knows them; "" when it doesn't tell. None says when they leave and another
 // gets their number.
 Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id);
 
-// What the server knows of exactly this client; an error when it says nothing of them, or when somebody else has got
-// that number by now.
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience,
+// What the server knows of exactly them; an error when it says nothing.
+Task<Result<Row>> client_row(Tab& tab, Person person, Loop::Time patience = link::usual_patience,
                              bool can_wait = false);
-
-// Puts the present number into a call's "clientId", or into its "botId" when it tells the "botDatabaseId".
-Result<> find_person(const Tab& tab, json& payload);
 
 } // namespace orvane_yorn::session

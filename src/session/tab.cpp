@@ -5,6 +5,7 @@
 #include "session/audio.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
+#include "session/people.hpp"
 #include "session/texts.hpp"
 #include "session/watch.hpp"
 
@@ -28,6 +29,7 @@ Tab::Tab(Directory& directory, std::string id)
     , id(std::move(id))
     , visit(++directory.visits)
     , commands([this](std::string line) { connection->send(std::move(line)); },
+               [this](const Person& person) { return number_for_command(*this, person); },
                [this] { return connection ? connection->steady_for() : Loop::Time::max(); },
                directory.commands_in_a_second)
 {

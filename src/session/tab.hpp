@@ -114,8 +114,11 @@ public:
 
     std::vector<json> chat_messages; // of all chats, oldest first
     std::vector<json> pokes; // the last ones, oldest first
-    // By unique id the number that somebody has on the server, maybe out of view; others get it when they have left.
-    std::map<std::string, std::int64_t, std::less<>> chat_partners;
+    struct ChatPartner {
+        std::int64_t client_id = 0; // others get it when they have left
+        Loop::Time seen{}; // when the server told it
+    };
+    std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id, also those out of view
     bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile

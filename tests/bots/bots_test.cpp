@@ -251,8 +251,7 @@ TEST_F(Bots, ABotIsFoundUnderItsNewNumberAndNoneTakesItsPlace)
     const std::int64_t database = *integer(rig.get("connection:load-bot-info", bot), "botDatabaseId");
     const std::string old_number = fmt::format("u-{}", tab->own_client_id);
     EXPECT_EQ(rig.get("bot:get-settings", {{"botId", old_number}, {"botDatabaseId", database}})["botId"], bot);
-    EXPECT_EQ(rig.error_of("bot:delete", {{"botId", bot}, {"botDatabaseId", database + 500}}),
-              "This client is no longer on the server");
+    EXPECT_EQ(rig.error_of("bot:delete", {{"botId", bot}, {"botDatabaseId", database + 500}}), "MusicBot not found");
     EXPECT_EQ(music().bots.size(), 1u);
 }
 

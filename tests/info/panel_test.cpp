@@ -222,7 +222,7 @@ TEST_F(Info, WhatTheServerSaysRightBehindAnAnswerIsNotUndoneByIt)
 TEST_F(Info, AClientsRowIsNeverSomebodyElses)
 {
     unanswered = {"clientinfo"};
-    auto ask = [&](int id) { return session::client_row(*tab, id); };
+    auto ask = [&](int id) { return session::client_row(*tab, session::person_with(*tab, id)); };
     auto answer = [&](const char* line) {
         rig.server().answer(rig.server().asked("clientinfo").back(), {line});
         rig.loop.settle();

@@ -56,7 +56,8 @@ struct Queue : testing::Test {
     std::vector<Later<Result<Rows>>> asked;
     std::deque<Loop::Time> lately;
     std::vector<Loop::Timer> answers;
-    CommandQueue queue{[this](const std::string& line) { take(line); }, [] { return Loop::Time::max(); }, 10};
+    CommandQueue queue{[this](const std::string& line) { take(line); }, [](const Person& who) { return who.client_id; },
+                       [] { return Loop::Time::max(); }, 10};
     Tasks tasks;
 };
 

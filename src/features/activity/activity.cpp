@@ -159,7 +159,8 @@ Task<> ask_about(TabRef tab, std::int64_t client_id)
 {
     constexpr bool can_wait = true;
     const std::uint64_t connection = tab->connection_count;
-    const Result<Row> answer = co_await session::client_row(*tab, client_id, patience, can_wait);
+    const Result<Row> answer =
+        co_await session::client_row(*tab, session::person_with(*tab, client_id), patience, can_wait);
     Row* row = tab->connection_count == connection ? tab->clients.find(client_id) : nullptr;
     if (row && answer && answer->contains("client_meta_data")
         && arg(*row, "client_meta_data") != arg(*answer, "client_meta_data")) {

@@ -85,9 +85,10 @@ Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
     co_return {};
 }
 
-link::Command removal(std::int64_t client_id, bool banning, const std::string& reason, const link::Parameters& terms)
+link::Command removal(const session::Person& person, bool banning, const std::string& reason,
+                      const link::Parameters& terms)
 {
-    link::Command command{banning ? "banclient" : "clientkick", {{"clid", client_id}}};
+    link::Command command{banning ? "banclient" : "clientkick", {{"clid", person}}};
     if (banning)
         command.parameters.insert(command.parameters.end(), terms.begin(), terms.end());
     else
@@ -111,11 +112,9 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
 // Throws them out. Whoever has left by now still gets the ban of their identity.
 Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::string reason, link::Parameters terms)
 {
-    if (const Result<std::int64_t> now = session::client_now(*ctx.tab, person)) {
-        Reply removed = co_await orvane_yorn::exec(ctx, removal(*now, banning, reason, terms));
-        if (removed || !link::is_unknown_client(removed.error()))
-            co_return removed;
-    }
+    Reply removed = co_await orvane_yorn::exec(ctx, removal(person, banning, reason, terms));
+    if (removed || !(session::has_left(removed.error()) || link::is_unknown_client(removed.error())))
+        co_return removed;
     if (!banning)
         co_return nullptr;
     if (person.unique_id.empty())
@@ -134,7 +133,8 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
         co_return fail("error.banKindNeeded");
     CO_TRY(ctx.connected_tab());
-    const Row client = CO_TRY(co_await session::client_row(*ctx.tab, id));
+    session::Person person = session::person_in(*ctx.tab, payload);
+    const Row client = CO_TRY(co_await session::client_row(*ctx.tab, person));
 
     const Traits traits = co_await find_traits(ctx, client, kinds);
     for (const auto& [kind, value] : traits)
@@ -152,7 +152,8 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         terms.emplace_back("banreason", reason);
     if (kinds.uid)
         banned.insert(banned.begin(), "uid");
-    const session::Person person = {.client_id = id, .unique_id = telling(client, {"client_unique_identifier"})};
+    if (person.unique_id.empty())
+        person.unique_id = telling(client, {"client_unique_identifier"});
     // First: whom the server doesn't let the user throw out keeps their address and computer, too.
     CO_TRY(co_await remove_client(ctx, person, kinds.uid, reason, terms));
     CO_TRY(co_await ban_traits(ctx, traits, terms));
@@ -166,7 +167,7 @@ Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
 {
     if (address.empty() || boolean(payload, "banOwnAddress") || !ctx.connected_tab())
         co_return {};
-    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
+    const Result<Row> own = co_await session::client_row(*ctx.tab, {.client_id = ctx.tab->own_client_id});
     if (own && telling(*own, {"connection_client_ip", "client_ip"}) == address)
         co_return fail(verbatim("bans-own-address"));
     co_return {};

@@ -91,7 +91,7 @@ Reply start_whisper(const Ctx& ctx, const json& payload)
         return fail("error.microphoneElsewhere", {{"server", speaking->server_title()}});
     Wish wish{.asker = menu, .tab = ctx.tab, .record = payload, .list_id = list_id};
     if (ctx.tab && member(payload, "people").is_array())
-        for (const session::Person& person : session::people_in(payload))
+        for (const session::Person& person : session::people_in(*ctx.tab, payload))
             session::add_client(wish, TRY(session::client_now(*ctx.tab, person)));
     else
         add_listeners(wish, payload, 1);

@@ -19,14 +19,14 @@ struct Seeking {
 
 link::Command player_command(const NamedBot& bot, Action action)
 {
-    return {"musicbotplayeraction", {{"bot_id", bot.database}, {"action", int(action)}}};
+    return {"musicbotplayeraction", {{"bot_id", bot.database_id}, {"action", int(action)}}};
 }
 
 // Sends the command, and answers what the bot is like afterwards.
-Task<Reply> exec_and_show(Ctx ctx, link::Command command, std::string reference)
+Task<Reply> exec_and_show(Ctx ctx, link::Command command, Bot bot)
 {
     CO_TRY(co_await exec(ctx, std::move(command)));
-    co_return co_await refreshed(ctx, reference);
+    co_return co_await refreshed(ctx, bot);
 }
 
 void add_flag(link::Parameters& parameters, const json& payload, std::string_view key, std::string property)
@@ -46,8 +46,8 @@ Task<Reply> create(Ctx ctx, json payload)
 
 Task<Reply> remove(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", bot.database}}}, ctx.app->t("event.botDeleted"));
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Load));
+    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", bot.database_id}}}, ctx.app->t("event.botDeleted"));
 }
 
 Task<Reply> rename(Ctx ctx, json payload)
@@ -55,8 +55,8 @@ Task<Reply> rename(Ctx ctx, json payload)
     const std::string name = text(payload, "name");
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Name fehlt"}});
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    co_return co_await exec(ctx, {"clientedit", {{"clid", bot.client}, {"client_nickname", name}}},
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Load));
+    co_return co_await exec(ctx, {"clientedit", {{"clid", bot}, {"client_nickname", name}}},
                             ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
 }
 
@@ -68,8 +68,8 @@ Task<Reply> player_action(Ctx ctx, json payload)
     if (action == actions.end())
         co_return fail("error.invalid", {{"detail", "Ungültige Bot-Aktion"}});
     // Quick clicks take effect in their order, so the server isn't asked anything before.
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
-    co_return co_await exec_and_show(ctx, player_command(bot, Action(action - actions.begin())), bot.reference);
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Cached));
+    co_return co_await exec_and_show(ctx, player_command(bot, Action(action - actions.begin())), bot);
 }
 
 // A bot can only be told how far to go from where it is, so two jumps can't overlap.
@@ -79,13 +79,13 @@ Task<Reply> seek(Ctx ctx, json payload)
     if (!member(payload, "position").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Position"}});
     const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh));
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Refresh));
     const std::int64_t way = saturate(std::round(*number(payload, "position") - double(bot.replay_index)));
     if (way == 0)
-        co_return co_await get_info(ctx, bot.reference, InfoMode::Cached);
+        co_return co_await get_info(ctx, bot, InfoMode::Cached);
     link::Command command = player_command(bot, way > 0 ? Action::Forward : Action::Rewind);
     command.parameters.emplace_back("units", std::abs(way));
-    co_return co_await exec_and_show(ctx, std::move(command), bot.reference);
+    co_return co_await exec_and_show(ctx, std::move(command), bot);
 }
 
 Task<Reply> set_volume(Ctx ctx, json payload)
@@ -93,15 +93,15 @@ Task<Reply> set_volume(Ctx ctx, json payload)
     CO_TRY(ctx.connected_tab());
     if (!member(payload, "volume").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Lautstärke"}});
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Cached));
     const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;
     co_return co_await exec_and_show(
-        ctx, {"clientedit", {{"clid", bot.client}, {"player_volume", fmt::format("{:.2f}", share)}}}, bot.reference);
+        ctx, {"clientedit", {{"clid", bot}, {"player_volume", fmt::format("{:.2f}", share)}}}, bot);
 }
 
 Task<Reply> get_settings(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, id_text(payload, "botId"), InfoMode::Load));
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Load));
     // What was known before serves when the server won't tell.
     Row playlist = ctx.tab->part<TabBots>().playlist_infos[bot.playlist];
     if (bot.playlist > 0)
@@ -109,7 +109,7 @@ Task<Reply> get_settings(Ctx ctx, json payload)
             playlist = std::move(*now);
     const Row client = player_view(*ctx.tab, bot);
     co_return json{{"botId", bot.reference},
-                   {"name", bot.name},
+                   {"name", bot.nickname},
                    {"channelCommander", flag(client, "client_is_channel_commander")},
                    {"prioritySpeaker", flag(client, "client_is_priority_speaker")},
                    {"notifySongChange", flag(client, "client_flag_notify_song_change")},
@@ -120,8 +120,8 @@ Task<Reply> get_settings(Ctx ctx, json payload)
 
 Task<Reply> edit_settings(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    link::Parameters of_client = {{"clid", bot.client}};
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Load));
+    link::Parameters of_client = {{"clid", bot}};
     if (const std::string name = trimmed(text(payload, "name")); !name.empty())
         of_client.emplace_back("client_nickname", name);
     add_flag(of_client, payload, "channelCommander", "client_is_channel_commander");
@@ -150,10 +150,10 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
 
 const Commands control_commands = {
     {"connection:get-bot-info",
-     [](Ctx ctx, json payload) { return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Cached); }},
+     [](Ctx ctx, json payload) { return get_info(std::move(ctx), bot_in(payload), InfoMode::Cached); }},
     {"connection:load-bot-info",
-     [](Ctx ctx, json payload) { return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Load); }},
-    {"bot:refresh", [](Ctx ctx, json payload) { return refreshed(std::move(ctx), id_text(payload, "botId")); }},
+     [](Ctx ctx, json payload) { return get_info(std::move(ctx), bot_in(payload), InfoMode::Load); }},
+    {"bot:refresh", [](Ctx ctx, json payload) { return refreshed(std::move(ctx), bot_in(payload)); }},
     {"bot:create", create},
     {"bot:delete", remove},
     {"bot:rename", rename},

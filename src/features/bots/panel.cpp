@@ -41,7 +41,7 @@ Task<> ask_player(TabRef tab, std::int64_t database_id)
 
 Task<> ask_client(TabRef tab, std::int64_t client_id)
 {
-    const Result<Row> row = co_await session::client_row(*tab, client_id);
+    const Result<Row> row = co_await session::client_row(*tab, session::person_with(*tab, client_id));
     if (!row)
         co_return;
     tab->part<TabBots>().details[client_id] = *row;
@@ -50,8 +50,9 @@ Task<> ask_client(TabRef tab, std::int64_t client_id)
 
 Task<> load(TabRef tab, Bot bot)
 {
-    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", bot.database}}}, "event.botSubscriptionFailed");
-    co_await ask_player(tab, bot.database);
+    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", bot.database_id}}},
+                         "event.botSubscriptionFailed");
+    co_await ask_player(tab, bot.database_id);
     const Row view = player_view(*tab, bot);
     const std::int64_t playlist = num(view, "client_playlist_id");
     const auto& tracks = tab->part<TabBots>().tracks;
@@ -62,31 +63,37 @@ Task<> load(TabRef tab, Bot bot)
 
 Task<> refresh(TabRef tab, Bot bot)
 {
-    co_await ask_player(tab, bot.database);
+    co_await ask_player(tab, bot.database_id);
     const Row view = player_view(*tab, bot);
     const std::int64_t playlist = num(view, "client_playlist_id");
     // Somebody has given the bot another playlist.
     if (playlist > 0 && tab->part<TabBots>().tracks.try_emplace(playlist).second)
         co_await load_playlist(tab, playlist);
     if (arg(view, "player_seekable") == "0" || leading_num(view, "player_max_index") <= 0)
-        co_return co_await ask_client(tab, bot.client);
+        co_return co_await ask_client(tab, bot.client_id);
     const bool is_new = is_title_missing(*tab, view)
-        && tab->part<TabBots>().title_lookups.emplace(bot.database, num(view, "song_id")).second;
+        && tab->part<TabBots>().title_lookups.emplace(bot.database_id, num(view, "song_id")).second;
     if (is_new)
         co_await load_playlist(tab, playlist);
 }
 
-Task<std::optional<Bot>> ask_about(TabRef tab, std::int64_t client_id, InfoMode mode)
+Task<std::optional<Bot>> ask_about(TabRef tab, Bot named, InfoMode mode)
 {
-    if (mode == InfoMode::Load && tab->connected() && !tab->clients[client_id].empty())
-        co_await ask_client(tab, client_id);
-    const std::optional<Bot> bot = find_bot(*tab, client_id);
+    auto find = [&] {
+        std::optional<Bot> bot = find_bot(*tab, session::client_now(*tab, named).value_or(0));
+        if (bot && bot->client_id == named.client_id)
+            bot->reference = named.reference;
+        return bot;
+    };
+    if (const auto client = session::client_now(*tab, named); client && mode == InfoMode::Load && tab->connected())
+        co_await ask_client(tab, *client);
+    const std::optional<Bot> bot = find();
     if (bot && tab->connected() && mode == InfoMode::Load)
         co_await load(tab, *bot);
     if (bot && tab->connected() && mode == InfoMode::Refresh)
         co_await refresh(tab, *bot);
     // It may have left meanwhile.
-    co_return find_bot(*tab, client_id);
+    co_return find();
 }
 
 std::string_view state_text(std::int64_t state)
@@ -106,7 +113,7 @@ std::int64_t volume_in(const Row& view)
 std::string title_of(Tab& tab, const Bot& bot, const Row& view, const Track* track)
 {
     const auto& players = tab.part<TabBots>().players;
-    const auto player = players.find(bot.database);
+    const auto player = players.find(bot.database_id);
     const std::string by_player = player == players.end() ? "" : given_title(player->second);
     const std::string by_client = given_title(client_view(tab, bot));
     const bool is_named = track && track->title != stand_in_title(track->id) && track->title != track->url;
@@ -129,14 +136,14 @@ std::string thumbnail_in(const Row& view, const Track* track)
     return of_player.empty() && track ? track->thumbnail : of_player;
 }
 
-json panel(Tab& tab, const Bot& bot, const std::string& reference)
+json panel(Tab& tab, const Bot& bot)
 {
     const Row view = player_view(tab, bot);
     const Track* track = find_track(tab, view);
-    json record = {{"id", reference},
-                   {"name", arg(tab.clients[bot.client], "client_nickname")},
-                   {"clientId", bot.client},
-                   {"botDatabaseId", bot.database},
+    json record = {{"id", bot.reference},
+                   {"name", bot.nickname},
+                   {"clientId", bot.client_id},
+                   {"botDatabaseId", bot.database_id},
                    {"playerState", leading_num(view, "player_state")},
                    {"state", state_text(leading_num(view, "player_state"))},
                    {"volume", volume_in(view)},
@@ -159,7 +166,7 @@ json panel(Tab& tab, const Bot& bot, const std::string& reference)
 }
 
 // "u-7" or "7"; 0 for anything else.
-std::int64_t client_of(const std::string& reference)
+std::int64_t client_of(std::string_view reference)
 {
     std::string_view digits = trim(reference);
     if (constexpr std::string_view prefix = "u-"; digits.starts_with(prefix))
@@ -170,37 +177,43 @@ std::int64_t client_of(const std::string& reference)
 
 } // namespace
 
-Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode)
+Bot bot_in(const json& payload)
+{
+    const std::string reference = id_text(payload, "botId");
+    return {{.client_id = client_of(reference), .database_id = integer(payload, "botDatabaseId").value_or(0)},
+            reference};
+}
+
+Task<Result<NamedBot>> require_info(Ctx ctx, Bot named, InfoMode mode)
 {
     if (!ctx.tab)
         co_return not_connected();
-    const std::optional<Bot> bot = co_await ask_about(ctx.tab, client_of(reference), mode);
+    const std::optional<Bot> bot = co_await ask_about(ctx.tab, named, mode);
     if (!bot)
         co_return fail("error.botMissing");
     const Row view = player_view(*ctx.tab, *bot);
-    co_return NamedBot{*bot, reference, arg(ctx.tab->clients[bot->client], "client_nickname"),
-                       num(view, "client_playlist_id"), leading_num(view, "player_replay_index")};
+    co_return NamedBot{*bot, num(view, "client_playlist_id"), leading_num(view, "player_replay_index")};
 }
 
-Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode)
+Task<Result<NamedBot>> require_playlist(Ctx ctx, Bot named, InfoMode mode)
 {
-    Result<NamedBot> bot = co_await require_info(std::move(ctx), std::move(reference), mode);
+    Result<NamedBot> bot = co_await require_info(std::move(ctx), std::move(named), mode);
     if (bot && bot->playlist < 1)
         co_return fail("error.botPlaylistMissing");
     co_return bot;
 }
 
-Task<Reply> get_info(Ctx ctx, std::string reference, InfoMode mode)
+Task<Reply> get_info(Ctx ctx, Bot named, InfoMode mode)
 {
     if (!ctx.tab)
         co_return not_connected();
-    const std::optional<Bot> bot = co_await ask_about(ctx.tab, client_of(reference), mode);
-    co_return bot ? panel(*ctx.tab, *bot, reference) : json();
+    const std::optional<Bot> bot = co_await ask_about(ctx.tab, named, mode);
+    co_return bot ? panel(*ctx.tab, *bot) : json();
 }
 
-Task<Reply> refreshed(Ctx ctx, std::string reference)
+Task<Reply> refreshed(Ctx ctx, Bot named)
 {
-    return get_info(std::move(ctx), std::move(reference), InfoMode::Refresh);
+    return get_info(std::move(ctx), std::move(named), InfoMode::Refresh);
 }
 
 Task<> load_playlist(TabRef tab, std::int64_t playlist)

@@ -10,21 +10,21 @@ enum class InfoMode {
     Refresh, // how far its player is, and what is still missing
 };
 
-// A bot as a command of the page names it: "u-7", or the client's number.
 struct NamedBot : Bot {
-    std::string reference;
-    std::string name;
     std::int64_t playlist = 0;
     std::int64_t replay_index = 0;
 };
 
+// The bot that a call names: by "u-7" or the client's number, and by its own in the database.
+Bot bot_in(const json& payload);
+
 // The errors say that there is no server, no such bot or, if one is needed, no playlist.
-Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode);
-Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode);
+Task<Result<NamedBot>> require_info(Ctx ctx, Bot named, InfoMode mode);
+Task<Result<NamedBot>> require_playlist(Ctx ctx, Bot named, InfoMode mode);
 
 // What the page shows of a bot; null when there is none.
-Task<Reply> get_info(Ctx ctx, std::string reference, InfoMode mode);
-Task<Reply> refreshed(Ctx ctx, std::string reference);
+Task<Reply> get_info(Ctx ctx, Bot named, InfoMode mode);
+Task<Reply> refreshed(Ctx ctx, Bot named);
 
 // Fetches the songs of a playlist. Those that are known stay until the new ones are there.
 Task<> load_playlist(TabRef tab, std::int64_t playlist);

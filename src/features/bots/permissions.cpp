@@ -93,7 +93,7 @@ Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
 
 Task<Reply> get_permissions(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
     json record = {{"botId", bot.reference}};
     record["general"] = CO_TRY(co_await permissions_of(ctx, bot.playlist));
     const std::string client = trimmed(text(payload, "client"));
@@ -107,13 +107,13 @@ Task<Reply> get_permissions(Ctx ctx, json payload)
 
 Task<Reply> set_permission(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
     co_return co_await set_on(ctx, bot.playlist, std::move(payload));
 }
 
 Task<Reply> list_permission_clients(Ctx ctx, json payload)
 {
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, id_text(payload, "botId"), InfoMode::Load));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
     std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, bot.playlist));
     std::ranges::sort(clients);
     co_return clients;

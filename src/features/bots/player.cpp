@@ -146,8 +146,11 @@ std::optional<Bot> find_bot(Tab& tab, std::int64_t client_id)
     // The tree wants a playlist with a number before it shows somebody as a bot.
     const bool is_bot = tree::Client(row).type == tree::music_bot
         || (row.contains("client_playlist_id") && arg(row, "client_playlist_id") != "0");
-    const Bot bot{client_id, num(row, "client_database_id")};
-    return is_bot && bot.database > 0 ? std::optional(bot) : std::nullopt;
+    const Bot bot = {{.client_id = client_id,
+                      .database_id = num(row, "client_database_id"),
+                      .nickname = arg(row, "client_nickname")},
+                     fmt::format("u-{}", client_id)};
+    return is_bot && bot.database_id > 0 ? std::optional(bot) : std::nullopt;
 }
 
 const std::string& given_title(const Row& row)
@@ -163,10 +166,10 @@ std::string stand_in_title(std::int64_t song)
 Row client_view(Tab& tab, const Bot& bot)
 {
     const TabBots& bots = tab.part<TabBots>();
-    Row view = tab.clients[bot.client];
-    if (const auto told = bots.details.find(bot.client); told != bots.details.end())
+    Row view = tab.clients[bot.client_id];
+    if (const auto told = bots.details.find(bot.client_id); told != bots.details.end())
         view.insert(told->second.begin(), told->second.end());
-    if (const auto player = bots.players.find(bot.database);
+    if (const auto player = bots.players.find(bot.database_id);
         player != bots.players.end() && changes_song(view, player->second))
         drop_song(view);
     return view;
@@ -176,7 +179,7 @@ Row player_view(Tab& tab, const Bot& bot)
 {
     Row view = client_view(tab, bot);
     const TabBots& bots = tab.part<TabBots>();
-    if (const auto player = bots.players.find(bot.database); player != bots.players.end())
+    if (const auto player = bots.players.find(bot.database_id); player != bots.players.end())
         for (const auto& [key, value] : player->second)
             view[key] = value;
     return view;
@@ -228,7 +231,7 @@ void take_client(Tab& tab, std::int64_t client_id, const Row& row)
         return;
     Row of_player = row;
     std::erase_if(of_player, [](const auto& entry) { return !is_of_player(entry.first); });
-    take_player(tab, bot->database, of_player);
+    take_player(tab, bot->database_id, of_player);
 }
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)

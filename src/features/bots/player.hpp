@@ -1,5 +1,6 @@
 #pragma once
 #include "features/feature.hpp"
+#include "session/people.hpp"
 
 // What a tab's server says of its music bots: who they are, what they play, and what is on their playlists.
 namespace orvane_yorn::features::bots {
@@ -17,9 +18,8 @@ struct Track {
 };
 
 // A music bot is a client, and has a number of its own in the server's database. Its commands name it by that one.
-struct Bot {
-    std::int64_t client = 0;
-    std::int64_t database = 0;
+struct Bot : session::Person {
+    std::string reference; // as the page names it: "u-7" or the client's number
 };
 
 struct TabBots {

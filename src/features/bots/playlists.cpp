@@ -30,11 +30,11 @@ json playlist_record(const Row& row)
 }
 
 // For the commands that name a song of a bot's playlist: the one that the page shows.
-Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, std::string reference)
+Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, Bot named)
 {
-    Result<NamedBot> bot = co_await require_playlist(ctx, reference, InfoMode::Cached);
+    Result<NamedBot> bot = co_await require_playlist(ctx, named, InfoMode::Cached);
     if (!bot)
-        bot = co_await require_playlist(ctx, reference, InfoMode::Refresh);
+        bot = co_await require_playlist(ctx, named, InfoMode::Refresh);
     if (!bot && ctx.tab)
         co_return fail("error.botPlaylistMissing");
     co_return bot;
@@ -61,11 +61,11 @@ Task<Reply> select_track(Ctx ctx, json payload)
     const std::int64_t song = integer(payload, "trackId").value_or(0);
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
-    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
+    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, bot_in(payload)));
     CO_TRY(co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot.playlist, song)}));
-    const link::Parameters play = {{"bot_id", bot.database}, {"action", "1"}};
+    const link::Parameters play = {{"bot_id", bot.database_id}, {"action", "1"}};
     CO_TRY(co_await exec(ctx, {"musicbotplayeraction", play}));
-    co_return co_await refreshed(ctx, bot.reference);
+    co_return co_await refreshed(ctx, bot);
 }
 
 Task<Reply> add_song(Ctx ctx, json payload)
@@ -73,7 +73,7 @@ Task<Reply> add_song(Ctx ctx, json payload)
     const std::string url = text(payload, "url");
     if (url.empty())
         co_return fail("error.missing", {{"detail", "URL fehlt"}});
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Refresh));
     co_return co_await add(ctx, bot.playlist, url, "url", ctx.app->t("event.songAdded"));
 }
 
@@ -83,7 +83,7 @@ Task<Reply> add_file_song(Ctx ctx, json payload)
     const std::string name = text(payload, "name"), path = opt_text(payload, "path").value_or("/");
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Dateiname fehlt"}});
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Refresh));
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
@@ -100,10 +100,10 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     const std::int64_t song = named ? *named : integer(payload, "songId").value_or(0);
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
-    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
+    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, bot_in(payload)));
     CO_TRY(co_await exec(ctx, {"playlistsongremove", song_on(bot.playlist, song)}, ctx.app->t("event.songRemoved")));
     std::erase_if(ctx.tab->part<TabBots>().tracks[bot.playlist], [&](const Track& track) { return track.id == song; });
-    co_return co_await refreshed(ctx, bot.reference);
+    co_return co_await refreshed(ctx, bot);
 }
 
 Task<Reply> playlist_list(Ctx ctx)

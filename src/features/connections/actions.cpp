@@ -40,15 +40,10 @@ Result<std::string> named_channel(const json& payload)
     return valid_id(channel_id(payload, "channelId"), {"error.invalid", {{"detail", "Ungültiger Channel"}}});
 }
 
-Result<std::string> named_client(const json& payload)
+Result<session::Person> named_client(const Tab& tab, const json& payload)
 {
-    return valid_id(client_id(payload, "clientId"), {"error.invalid", {{"detail", "Ungültige Client-ID"}}});
-}
-
-std::string name_of(const Tab& tab, const session::Person& person)
-{
-    const std::string& known = arg(tab.clients[person.client_id], "client_nickname");
-    return !person.nickname.empty() ? person.nickname : !known.empty() ? known : std::to_string(person.client_id);
+    TRY(valid_id(client_id(payload, "clientId"), {"error.invalid", {{"detail", "Ungültige Client-ID"}}}));
+    return session::person_in(tab, payload);
 }
 
 bool is_there_already(const Error& refusal)
@@ -62,26 +57,24 @@ bool holds_for_all(const Error& refusal)
     return link::is_flooding(refusal) || (link::is_about_channel(refusal) && !is_there_already(refusal));
 }
 
-Plan plan_move_of(Result<std::string> client, const json& payload)
+Plan plan_move_of(const session::Person& person, const json& payload)
 {
-    Result<std::string> channel = named_channel(payload);
-    if (!client || !channel)
-        return fail(client ? channel.error() : client.error());
-    link::Command command{"clientmove", {{"clid", *client}, {"cid", *channel}}};
+    const std::string channel = TRY(named_channel(payload));
+    link::Command command{"clientmove", {{"clid", person}, {"cid", channel}}};
     command.is_harmless = is_there_already;
     if (std::string hash = link::password_for(command.name, text(payload, "password")); !hash.empty())
         command.parameters.emplace_back("cpw", hash);
     return command;
 }
 
-Plan move_client(const Tab&, const json& payload)
+Plan move_client(const Tab& tab, const json& payload)
 {
-    return plan_move_of(named_client(payload), payload);
+    return plan_move_of(TRY(named_client(tab, payload)), payload);
 }
 
 Plan move_own_client(const Tab& tab, const json& payload)
 {
-    return plan_move_of(std::to_string(tab.own_client_id), payload);
+    return plan_move_of({.client_id = tab.own_client_id}, payload);
 }
 
 Plan announce_recording(const Tab&, const json& payload)
@@ -92,22 +85,21 @@ Plan announce_recording(const Tab&, const json& payload)
     return link::Command{"clientupdate", {{"client_is_recording", *recording ? "1" : "0"}}};
 }
 
-Plan kick_client(const Tab&, const json& payload)
+Plan kick_client(const Tab& tab, const json& payload)
 {
-    std::string client = TRY(named_client(payload));
+    const session::Person client = TRY(named_client(tab, payload));
     const std::int64_t why = integer(payload, "reasonId").value_or(0);
     if (why != session::reason::channel_kick && why != session::reason::server_kick)
         return invalid_value("reasonId");
-    link::Command command{"clientkick", {{"clid", client}, {"reasonid", std::to_string(why)}}};
+    link::Command command{"clientkick", {{"clid", client}, {"reasonid", why}}};
     if (std::string reason = cut_chars(text(payload, "reason"), longest_reason); !reason.empty())
         command.parameters.emplace_back("reasonmsg", reason);
     return command;
 }
 
-Plan poke(const Tab&, const json& payload)
+Plan poke(const Tab& tab, const json& payload)
 {
-    std::string client = TRY(named_client(payload));
-    return link::Command{"clientpoke", {{"clid", client}, {"msg", text(payload, "message")}}};
+    return link::Command{"clientpoke", {{"clid", TRY(named_client(tab, payload))}, {"msg", text(payload, "message")}}};
 }
 
 Plan set_own_nickname(const Tab&, const json& payload)
@@ -152,16 +144,11 @@ Task<Reply> set_recording(Ctx ctx, json payload)
     return carry_out(std::move(ctx), std::move(payload), announce_recording);
 }
 
-struct Move {
-    session::Person person;
-    std::int64_t client;
-    link::Command command;
-};
-
+// Those who haven't been moved.
 struct LeftOut {
-    void add(const Tab& tab, const session::Person& person, const Error& refusal)
+    void add(const session::Person& person, const Error& refusal)
     {
-        names.push_back(name_of(tab, person));
+        names.push_back(person.nickname.empty() ? std::to_string(person.client_id) : person.nickname);
         if (!first_refusal)
             first_refusal = refusal;
     }
@@ -171,54 +158,60 @@ struct LeftOut {
 };
 
 // Each row is whole: servers may look for what they have in common in any of them.
-link::Command in_rows(std::span<const Move> moves)
+Plan plan_move_together(std::span<const session::Person> people, const json& payload)
 {
-    link::Command all = moves.front().command;
-    for (const Move& move : moves.subspan(1)) {
+    link::Command all = TRY(plan_move_of(people.front(), payload));
+    for (const session::Person& person : people.subspan(1)) {
+        const link::Command next = TRY(plan_move_of(person, payload));
         all.parameters.emplace_back("|", "");
-        all.parameters.insert(all.parameters.end(), move.command.parameters.begin(), move.command.parameters.end());
+        all.parameters.insert(all.parameters.end(), next.parameters.begin(), next.parameters.end());
         all.is_harmless = nullptr; // for one of them; the server may have stopped there
     }
     return all;
 }
 
 // Many commands in a row would be more than a server bears, so they go as one. Whom that hasn't moved is moved alone.
-Task<> move_together(Ctx ctx, std::span<const Move> moves, std::string channel, LeftOut* left_out)
+Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload, LeftOut* left_out)
 {
-    const Result<Rows> all = co_await ctx.ask(in_rows(moves));
+    const std::int64_t channel = *channel_id(payload, "channelId");
+    auto need_no_move = [&](const session::Person& person) {
+        const Result<std::int64_t> now = session::number_for_command(*ctx.tab, person);
+        if (!now)
+            left_out->add(person, now.error());
+        return !now || num(ctx.tab->clients[*now], "cid") == channel;
+    };
+    Result<Rows> all;
+    do { // again when somebody has left, for whose sake the others would stay
+        std::erase_if(people, need_no_move);
+        if (people.empty())
+            co_return;
+        all = co_await ctx.ask(*plan_move_together(people, payload));
+    } while (!all && session::has_left(all.error()));
     if (all)
         co_return;
-    const bool is_final = moves.size() == 1 || holds_for_all(all.error());
-    for (const Move& move : moves) {
-        if (arg(ctx.tab->clients[move.client], "cid") == channel)
-            continue;
-        const Result<Rows> moved = is_final ? all : co_await ctx.ask(move.command);
+    const bool is_final = people.size() == 1 || holds_for_all(all.error());
+    std::erase_if(people, need_no_move);
+    for (const session::Person& person : people) {
+        const Result<Rows> moved = is_final ? all : co_await ctx.ask(*plan_move_of(person, payload));
         if (!moved)
-            left_out->add(*ctx.tab, move.person, moved.error());
+            left_out->add(person, moved.error());
     }
 }
 
 Task<Reply> move_clients(Ctx ctx, json payload)
 {
     constexpr std::size_t most_rows = 100;
-    const std::vector<session::Person> people = session::people_in(payload);
+    CO_TRY(ctx.connected_tab());
+    const std::vector<session::Person> people = session::people_in(*ctx.tab, payload);
     if (people.empty())
         co_return invalid_value("clientIds");
-    CO_TRY(ctx.connected_tab());
-    const std::string channel = CO_TRY(named_channel(payload));
+    CO_TRY(named_channel(payload));
     LeftOut left_out;
-    std::vector<Move> moves;
-    for (const session::Person& person : people) {
-        const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
-        payload["clientId"] = client.value_or(0);
-        const Plan command = client ? move_client(*ctx.tab, payload) : fail(client.error());
-        if (!command)
-            left_out.add(*ctx.tab, person, command.error());
-        else if (arg(ctx.tab->clients[*client], "cid") != channel)
-            moves.push_back({person, *client, *command});
+    for (std::span<const session::Person> rest = people; !rest.empty();) {
+        const auto next = rest.first(std::min(rest.size(), most_rows));
+        rest = rest.subspan(next.size());
+        co_await move_together(ctx, {next.begin(), next.end()}, payload, &left_out);
     }
-    for (std::span<const Move> rest = moves; !rest.empty(); rest = rest.subspan(std::min(rest.size(), most_rows)))
-        co_await move_together(ctx, rest.first(std::min(rest.size(), most_rows)), channel, &left_out);
     if (left_out.names.empty())
         co_return nullptr;
     if (left_out.names.size() == people.size())
@@ -235,23 +228,34 @@ Result<std::string> channel_to_write_to(const Tab& tab, const json& payload)
     return channel;
 }
 
+Task<Reply> write(Ctx ctx, session::TargetMode mode, link::Parameter target, std::string message)
+{
+    return exec(ctx, {"sendtextmessage", {{"targetmode", int(mode)}, std::move(target), {"msg", message}}});
+}
+
+Task<Reply> write_to_person(Ctx ctx, std::string chat, std::string message)
+{
+    chat = session::normalize_chat_channel(*ctx.tab, chat); // a number may be another's after the wait
+    for (;;) {
+        const session::Person partner = CO_TRY(co_await session::find_chat_partner(ctx.tab, chat));
+        const Reply written = co_await write(ctx, session::to_client, {"target", partner}, message);
+        // While the message waited they have gone out of sight, or have been there for too long to be still the same.
+        if (written || !session::has_left(written.error()))
+            co_return written;
+    }
+}
+
 Task<Reply> send_message(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
     const std::string chat = text(payload, "channelId"), message = text(payload, "text");
-    session::TargetMode mode = session::to_server;
-    std::string target = "0";
-    if (chat.starts_with("pm-")) {
-        mode = session::to_client;
-        target = std::to_string(CO_TRY(co_await session::find_chat_partner(ctx.tab, chat)));
-    } else if (chat != session::server_chat) {
-        mode = session::to_channel;
-        target = CO_TRY(channel_to_write_to(*ctx.tab, payload));
-    }
     if (message.empty())
         co_return invalid_value("text");
-    co_return co_await exec(
-        ctx, {"sendtextmessage", {{"targetmode", std::to_string(mode)}, {"target", target}, {"msg", message}}});
+    if (chat.starts_with("pm-"))
+        co_return co_await write_to_person(ctx, chat, message);
+    const bool is_to_server = chat == session::server_chat;
+    const std::string target = is_to_server ? "0" : CO_TRY(channel_to_write_to(*ctx.tab, payload));
+    co_return co_await write(ctx, is_to_server ? session::to_server : session::to_channel, {"target", target}, message);
 }
 
 } // namespace

@@ -69,8 +69,11 @@ Task<Reply> set_away(Ctx ctx, json payload)
 
 Task<Reply> set_client_talker(Ctx ctx, json payload)
 {
-    return exec(
-        ctx, {"clientedit", {{"clid", id_of(payload, "clientId")}, {"client_is_talker", boolean(payload, "enabled")}}});
+    CO_TRY(ctx.connected_tab());
+    co_return co_await exec(
+        ctx,
+        {"clientedit",
+         {{"clid", session::person_in(*ctx.tab, payload)}, {"client_is_talker", boolean(payload, "enabled")}}});
 }
 
 Task<Reply> request_talk_power(Ctx ctx, json payload)
@@ -93,14 +96,11 @@ Task<Reply> set_own_channel_commander(Ctx ctx, json payload)
 
 Task<Reply> edit_client_description(Ctx ctx, json payload)
 {
-    const std::int64_t id = id_of(payload, "clientId");
     const std::string description = text(payload, "description");
     CO_TRY(ctx.connected_tab());
-    const session::Person person = {.client_id = id,
-                                    .unique_id = arg(ctx.tab->clients[id], "client_unique_identifier")};
-    const Reply reply = co_await exec(ctx, {"clientedit", {{"clid", id}, {"client_description", description}}},
-                                      ctx.app->t("event.descriptionSaved", {{"id", id}}));
-    // By now another client may have the number.
+    const session::Person person = session::person_in(*ctx.tab, payload);
+    const Reply reply = co_await exec(ctx, {"clientedit", {{"clid", person}, {"client_description", description}}},
+                                      ctx.app->t("event.descriptionSaved", {{"id", person.client_id}}));
     const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
     if (Row* client = reply && now ? ctx.tab->clients.find(*now) : nullptr) {
         (*client)["client_description"] = description;

@@ -51,7 +51,7 @@ Task<Reply> refresh_user_info(Ctx ctx, json payload)
         co_return first;
 
     const std::int64_t id = *session::tree_client(node);
-    Task<Result<Row>> properties = session::client_row(tab, id, 5s);
+    Task<Result<Row>> properties = session::client_row(tab, session::person_with(tab, id), 5s);
     Task<Result<Rows>> figures = connection_figures(tab, id, 2s);
     const Row reply = (co_await properties).value_or(Row());
     // Not after the next wait: it would undo what the server tells of the client meanwhile.

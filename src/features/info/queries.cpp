@@ -2,6 +2,7 @@
 
 #include "features/info/state.hpp"
 #include "link/refusals.hpp"
+#include "session/people.hpp"
 #include "session/watch.hpp"
 
 namespace orvane_yorn::features::info {
@@ -38,7 +39,8 @@ Task<Result<Rows>> connection_figures(Tab& tab, std::int64_t client_id, Loop::Ti
         const std::int64_t whose = num(item.row, "clid");
         return item.name == "notifyconnectioninfo" && (whose == client_id || whose == 0);
     });
-    return figures_in(std::move(figures), tab.ask(question("getconnectioninfo", {{"clid", client_id}}), patience));
+    const link::Parameters whose = {{"clid", session::person_with(tab, client_id)}};
+    return figures_in(std::move(figures), tab.ask(question("getconnectioninfo", whose), patience));
 }
 
 Task<Result<Rows>> server_figures(Tab& tab)

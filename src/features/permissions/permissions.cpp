@@ -127,10 +127,10 @@ std::int64_t database_id_in(const Row& row)
 
 Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id, std::string unique_id)
 {
-    const session::Person person = {.client_id = client_id, .unique_id = unique_id};
-    if (const std::int64_t now = session::client_now(*tab, person).value_or(0); now > 0)
-        if (const Result<Row> row = co_await session::client_row(*tab, now); row && database_id_in(*row) > 0)
-            co_return database_id_in(*row);
+    const session::Person person = unique_id.empty() ? session::person_with(*tab, client_id)
+                                                     : session::Person{.client_id = client_id, .unique_id = unique_id};
+    if (const Result<Row> row = co_await session::client_row(*tab, person); row && database_id_in(*row) > 0)
+        co_return database_id_in(*row);
     if (!unique_id.empty()) {
         const Result<Rows> rows = co_await tab->ask({.name = "clientgetdbidfromuid",
                                                      .parameters = {{"cluid", unique_id}},

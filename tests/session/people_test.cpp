@@ -1,0 +1,139 @@
+#include "session/fixture.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+constexpr const char* flooding = R"(id=524 msg=client\sis\sflooding extra_msg=please\swait\s1\sseconds)";
+
+// A command's way to the server may be long. Meanwhile Kim leaves, and Zoe gets her number.
+struct People : Session {
+    void enter(std::size_t commands_in_a_second = 1000)
+    {
+        rig.app->directory.commands_in_a_second = commands_in_a_second;
+        connect();
+        rig.server().on_command = [this](const codec::ParsedCommand& command) {
+            rig.server().answer(command, {}, is_flooded ? flooding : "id=0 msg=ok");
+        };
+    }
+
+    void replace_kim()
+    {
+        say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
+        say("notifycliententerview ctid=1 clid=2 client_nickname=Zoe client_unique_identifier=zoe=");
+    }
+    void bring_kim_back()
+    {
+        say("notifycliententerview ctid=1 clid=9 client_nickname=Kim client_unique_identifier=kim+=");
+    }
+
+    // Whom the commands of that name were for.
+    Texts reached_by(std::string_view command)
+    {
+        Texts numbers;
+        for (const codec::ParsedCommand& sent : rig.server().asked(command))
+            numbers.push_back(arg(sent.row, command == "sendtextmessage" ? "target" : "clid"));
+        return numbers;
+    }
+
+    std::string outcome(int call)
+    {
+        const Reply reply = rig.finish(call);
+        return reply ? "" : reply.error().words;
+    }
+
+    bool is_flooded = false;
+};
+
+TEST_F(People, WhatTheServerPutsOffReachesNobodyElse)
+{
+    const struct {
+        std::string channel, payload, command, refusal = "Kim is no longer here";
+    } deeds[] = {
+        {"chat:send-message", R"({"channelId": "pm-uid-kim%2B%3D", "text": "the password"})", "sendtextmessage",
+         "The person you are chatting with is not connected"},
+        {"chat:send-message", R"({"channelId": "pm-2", "text": "the password"})", "sendtextmessage",
+         "The person you are chatting with is not connected"},
+        {"connection:poke", R"({"message": "psst"})", "clientpoke"},
+        {"connection:kick-client", R"({"reasonId": 5})", "clientkick"},
+        {"connection:move-client", R"({"channelId": "ch-2"})", "clientmove"},
+        {"connection:set-client-talker", R"({"enabled": true})", "clientedit"},
+        {"connection:edit-client-description", R"({"description": "x"})", "clientedit"},
+    };
+    for (const auto& [channel, payload, command, refusal] : deeds)
+        for (const bool returns : {false, true}) {
+            SCOPED_TRACE(fmt::format("{} {}", channel, returns));
+            enter();
+            is_flooded = true;
+            json about_kim = json::parse(payload);
+            about_kim.update({{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}});
+            const int deed = rig.begin(channel, about_kim);
+            rig.loop.settle();
+            EXPECT_THAT(reached_by(command), ElementsAre("2"));
+            replace_kim();
+            if (returns)
+                bring_kim_back();
+            is_flooded = false;
+            pass(3s);
+            EXPECT_EQ(reached_by(command), returns ? Texts({"2", "9"}) : Texts({"2"}));
+            EXPECT_EQ(outcome(deed), returns ? "" : refusal);
+        }
+}
+
+TEST_F(People, WhatWaitsForItsTurnReachesNobodyElse)
+{
+    enter(10);
+    for (int count = 0; count < 30; ++count)
+        rig.begin("connection:subscribe-channel", {{"channelId", "ch-2"}});
+    const int ban =
+        rig.begin("connection:ban-client", {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"banIp", false}});
+    const int poke = rig.begin("connection:poke", {{"clientId", 2}}); // whoever has the number when it is said
+    pass(200ms);
+    replace_kim();
+    pass(6s);
+    EXPECT_NE(outcome(ban), "");
+    EXPECT_EQ(outcome(poke), "Kim is no longer here");
+    for (const char* command : {"banclient", "clientpoke"})
+        EXPECT_THAT(reached_by(command), IsEmpty());
+}
+
+TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
+{
+    enter();
+    is_flooded = true;
+    const int move = rig.begin("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}});
+    rig.loop.settle();
+    replace_kim();
+    is_flooded = false;
+    pass(3s);
+    EXPECT_EQ(outcome(move), "Not moved: Kim");
+    EXPECT_THAT(reached_by("clientmove"), ElementsAre("2", "3"));
+    EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
+}
+
+// The server tells of nobody who leaves out of sight, so it is asked again before each sending.
+TEST_F(People, WhoeverIsOutOfSightIsLookedForAgainWhenAMessageWasPutOff)
+{
+    enter();
+    std::string holder = "7";
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids" && !holder.empty())
+            rig.server().say("notifyclientids cluid=far= clid=" + holder);
+        const bool is_refused = command.name == "sendtextmessage" && is_flooded;
+        rig.server().answer(command, {}, is_refused ? flooding : "id=0 msg=ok");
+    };
+    for (const auto& [later, reached] : {std::pair("8", Texts({"7", "8"})), {"", {"7"}}}) {
+        holder = "7";
+        is_flooded = true;
+        rig.server().lines.clear();
+        const int message = rig.begin("chat:send-message", {{"channelId", "pm-uid-far%3D"}, {"text", "psst"}});
+        rig.loop.settle();
+        holder = later;
+        is_flooded = false;
+        pass(3s);
+        EXPECT_EQ(reached_by("sendtextmessage"), reached);
+        EXPECT_EQ(outcome(message).empty(), !holder.empty());
+    }
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
