@@ -111,9 +111,8 @@ void take_name_back(Tab& tab)
 
 Task<> fetch_lists(TabRef tab, Later<Rows>::Giver done)
 {
-    // To compare thousands of rows as a whole would take the core some milliseconds.
-    Later<Result<Rows>> channels = tab->ask({.name = "channellist", .identity = {"cid"}});
-    Later<Result<Rows>> clients = tab->ask({.name = "clientlist", .identity = {"clid"}});
+    Later<Result<Rows>> channels = tab->ask({"channellist"});
+    Later<Result<Rows>> clients = tab->ask({"clientlist"});
     note_channel_list(*tab, (co_await channels).value_or(Rows()));
     done((co_await clients).value_or(Rows()));
 }
