@@ -67,12 +67,8 @@ void Outbox::add(Entry entry, std::size_t most)
     if (!key.empty()) {
         std::deque<Entries::iterator>& same = places[key];
         same.push_back(std::prev(entries.end()));
-        if (same.size() > most) {
-            if (most > 1)
-                log::debug("[page] is behind, and doesn't get all of {}", same.front()->message.subject);
+        for (; same.size() > most; same.pop_front())
             entries.erase(same.front());
-            same.pop_front();
-        }
     }
     send_soon();
 }

@@ -18,6 +18,11 @@ constexpr std::size_t most_shown_lines = 200;
 // Whoever hears them late needs no more.
 constexpr std::size_t most_sounds = 4;
 
+// By channel, as if each event took its time to say.
+struct Said {
+    std::map<std::string, Loop::Time, std::less<>> until;
+};
+
 std::string_view name_of(State state)
 {
     constexpr std::string_view names[] = {"connecting", "connected", "reconnecting", "disconnected", "error"};
@@ -85,6 +90,14 @@ void Tab::emit(const std::string& channel, const json& argument, std::size_t mos
 {
     if (closed)
         return;
+    constexpr Loop::Time for_each = 10ms, for_a_burst = 3s;
+    constexpr std::size_t most_in_a_flood = 30;
+    const Loop::Time now = Loop::here().now();
+    Loop::Time& said_until = part<Said>().until[channel];
+    if (said_until > now + for_a_burst)
+        most_waiting = std::min(most_waiting, most_in_a_flood);
+    else
+        said_until = std::max(said_until, now) + for_each;
     directory.outbox.emit_recent(id + channel, most_waiting, channel, argument);
 }
 

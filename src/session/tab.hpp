@@ -54,10 +54,11 @@ public:
     // The connection is gone; whoever asked gets this error.
     void lost();
 
-    // A closed tab is silent. For a page that is behind only the last ones of each channel wait.
-    void emit(const std::string& channel, const json& argument, std::size_t most_waiting = 100);
+    // A closed tab is silent. For a page that is behind only the last ones of each channel wait, and fewer while the
+    // server never stops: they would hold up all windows.
+    void emit(const std::string& channel, const json& argument, std::size_t most_waiting = 1000);
     // The same for an object, with the tab's "connectionId" added.
-    void emit_own(const std::string& channel, json object, std::size_t most_waiting = 100);
+    void emit_own(const std::string& channel, json object, std::size_t most_waiting = 1000);
     // The same for what only the newest counts of. `write` makes it when the page is ready; null sends nothing.
     // `subject` tells apart what goes by one channel.
     void emit_latest(const std::string& channel, std::string_view subject, std::function<json(Tab&)> write,
