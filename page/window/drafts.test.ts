@@ -21,11 +21,13 @@ function openAsWindow() {
 }
 
 test('what was taken from the user comes back whole and marked, and of a password only that there was one', () => {
+  followDrafts();
   const first = open();
   write(first, { topic: 'Chess' });
   write(first, { limit: 7, password: 'secret' });
   expect(first.result.current).toMatchObject({ form: { password: 'secret' }, beginAfresh: undefined });
   first.unmount();
+  document.dispatchEvent(new Event('visibilitychange'));
   expect(JSON.stringify(localStorage)).not.toContain('secret');
 
   forgetDrafts(); // as the next page, or the next start
@@ -51,9 +53,8 @@ test.each([
 test('another window shows what is written in this one', () => {
   followDrafts();
   keepDraft('form', { ...EMPTY, topic: 'Chess' });
-  const text = localStorage.getItem('orvane.draft.form')!;
-  keepDraft('form', undefined);
-  localStorage.setItem('orvane.draft.form', text);
+  document.dispatchEvent(new Event('visibilitychange'));
+  forgetDrafts();
   const { result } = open();
   act(() => void window.dispatchEvent(new StorageEvent('storage', { key: 'orvane.draft.form' })));
   expect(result.current.form.topic).toBe('Chess');

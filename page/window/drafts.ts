@@ -6,10 +6,12 @@ import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExt
 import { holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
 import { isSame } from '../lib/compare';
-import { asRecord, DRAFTS, readJson, writeSetting } from '../lib/settings';
+import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
 
 const KEPT_MS = 60 * 24 * 3600 * 1000;
+/** Until the program ends, the web view's journal keeps on the disk what each letter has replaced. */
+const PAUSE_MS = 1000;
 /** Longer than one line: nobody writes that again for one key pressed in error. */
 const LONG = 80;
 
@@ -43,6 +45,8 @@ function read(key: string | null): void {
 export function followDrafts(): void {
   Object.keys(localStorage).forEach(read);
   window.addEventListener('storage', ({ key }) => read(key));
+  // Before the program ends it hides all windows.
+  document.addEventListener('visibilitychange', store);
 }
 
 type Person = Pick<ConnectionTabInfo, 'address' | 'identity'>;
@@ -53,15 +57,30 @@ export const draftPlace = (at: Person | null | undefined, ...about: (string | nu
 
 export const draftIn = (place: string) => drafts.get(place);
 
+const unstored = new Set<string>();
+let due: number | undefined;
+
 const withoutPasswords = (name: string, value: unknown) =>
   /password/i.test(name) && typeof value === 'string' && value ? null : value;
+
+function store(): void {
+  for (const place of unstored) {
+    const draft = drafts.get(place);
+    const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutPasswords);
+    if (text !== readText(DRAFTS + place)) writeSetting(DRAFTS + place, text);
+  }
+  unstored.clear();
+}
 
 /** Nothing empties the place. */
 export function keepDraft(place: string, draft: unknown): void {
   if (draft === undefined && !drafts.has(place)) return;
   take(place, draft);
-  const kept = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutPasswords);
-  writeSetting(DRAFTS + place, kept);
+  unstored.add(place);
+  clearTimeout(due);
+  // What was sent must not come back.
+  if (draft === undefined) store();
+  else due = window.setTimeout(store, PAUSE_MS);
 }
 
 /** What it is about has got another name. */
@@ -75,7 +94,7 @@ export function moveDraft(from: string, to: string): void {
 }
 
 /** Every test begins with none. */
-export const forgetDrafts = () => [drafts, begun].forEach((all) => all.clear());
+export const forgetDrafts = () => [drafts, begun, unstored].forEach((all) => all.clear());
 
 /** Whether this window shows something that was written and not sent. */
 export const holdsDraft = () => [...shown].some(({ place }) => drafts.has(place));
