@@ -19,7 +19,11 @@ export const ListChannelFilesRequestSchema = z.object({
 
 export const DeleteChannelFileRequestSchema = ListChannelFilesRequestSchema.extend({ name: filled });
 
-export const DownloadChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({ destinationPath: filled });
+export const DownloadChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({
+  destinationPath: filled,
+  /** Else it gets a name of its own beside a file that is there. */
+  replaces: flag.default(true),
+});
 
 export const RenameChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({ newName: filled.max(128) });
 

@@ -62,6 +62,16 @@ TEST_F(Transfers, AFileGoesUpAndComesBackTheSame)
         "status": "finished"})"));
 }
 
+TEST_F(Transfers, OneOfSeveralFilesTakesNoOthersPlace)
+{
+    files().put(1, "/song.mp3", "theirs");
+    put_file(target, "mine");
+    rig.get("connection:download-channel-file",
+            {{"channelId", 1}, {"name", "song.mp3"}, {"destinationPath", target.string()}, {"replaces", false}});
+    EXPECT_EQ(contents(target), "mine");
+    EXPECT_EQ(contents(local.path / "song (2).mp3"), "theirs");
+}
+
 TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
 {
     files().put(1, "/song.mp3", some_bytes(200'000));

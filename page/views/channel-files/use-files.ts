@@ -38,12 +38,12 @@ export interface FilesOf {
   botDatabaseId?: number;
 }
 
-function useDownloadFolder(): [string, (chosenFile: string) => void] {
+function useDownloadFolder(): [string, (chosen: string) => void] {
   const folder = useStoredText(DOWNLOAD_FOLDER_KEY) ?? '';
   useEffect(() => {
     if (!folder) void orvaneInvoke('app:get-path', 'downloads').then((path) => writeSetting(DOWNLOAD_FOLDER_KEY, path));
   }, [folder]);
-  return [folder, (chosenFile) => writeSetting(DOWNLOAD_FOLDER_KEY, localFolderOf(chosenFile))];
+  return [folder, (chosen) => writeSetting(DOWNLOAD_FOLDER_KEY, chosen)];
 }
 
 const shownNameOf = ({ shownName }: Entry) => shownName;
@@ -95,19 +95,33 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     else setFolder(path);
   }
 
-  async function downloadOne(entry: Entry) {
-    const destinationPath = await call('app:show-save-dialog', {
-      title: t('channelFiles.saveFileTitle'),
-      defaultPath: localPath(downloadFolder, safeLocalName(entry.shownName)),
-    });
-    if (!destinationPath) return false;
-    rememberDownloadFolder(destinationPath);
-    await call('connection:download-channel-file', { ...placeOf(entry), destinationPath, password: password() });
-  }
-
+  /** One is asked for by its name, several by their folder, where none takes another file's place. */
   function download(files: Entry[]) {
-    const work = files.length === 1 ? { ...DOWNLOADING, failure: (_: string, error: string) => error } : DOWNLOADING;
-    return begin(() => each(work, files, shownNameOf, downloadOne));
+    const isOne = files.length === 1;
+    const work = isOne ? { ...DOWNLOADING, failure: (_: string, error: string) => error } : DOWNLOADING;
+    const pathIn = (parent: string, { shownName }: Entry) => localPath(parent, safeLocalName(shownName));
+    return begin(async () => {
+      const chosen = isOne
+        ? await call('app:show-save-dialog', {
+            title: t('channelFiles.saveFileTitle'),
+            defaultPath: pathIn(downloadFolder, files[0]),
+          })
+        : await call('app:show-open-dialog', {
+            title: t('channelFiles.saveFilesTitle', { count: files.length }),
+            defaultPath: downloadFolder,
+            directory: true,
+          });
+      if (typeof chosen !== 'string') return false;
+      rememberDownloadFolder(isOne ? localFolderOf(chosen) : chosen);
+      await each(work, files, shownNameOf, (entry) =>
+        call('connection:download-channel-file', {
+          ...placeOf(entry),
+          destinationPath: isOne ? chosen : pathIn(chosen, entry),
+          replaces: isOne,
+          password: password(),
+        }),
+      );
+    });
   }
 
   /** Each is the path of a local file, or a file that was dropped here. */

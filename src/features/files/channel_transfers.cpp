@@ -102,13 +102,26 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source), replaces);
 }
 
+// "film (2).mkv" where there is a "film.mkv".
+fs::path beside_others(const fs::path& wanted)
+{
+    fs::path path = wanted;
+    for (int number = 2; store::exists(path); ++number)
+        path.replace_filename(fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string()));
+    return path;
+}
+
 Task<Reply> download_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = text(payload, "name"),
-                      destination = path_named(*ctx.app, text(payload, "destinationPath"));
+    const std::string name = text(payload, "name"), chosen = text(payload, "destinationPath");
+    fs::path destination = path_named(*ctx.app, chosen);
     if (name.empty() || destination.empty())
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
+    if (!boolean(payload, "replaces", true)) {
+        destination = path_named(*ctx.app, fs::path(chosen).parent_path()) / fs::path(chosen).filename();
+        destination = co_await on(ctx.app->pool, [destination] { return beside_others(destination); });
+    }
     const FtPath file = paths::resolve_args(place.dir, name);
     const FtInfo info = CO_TRY(
         co_await ft_init(ctx.app, ctx.tab, {"ftinitdownload"}, download_attempts(place.channel, file, place.password)));
