@@ -9,6 +9,7 @@ import { firstClientIn } from '../services/chat-text/links';
 import { isPokeIgnored } from '../services/contacts/rules';
 import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
 import { tell } from '../window/tell';
+import { OUTCOME } from '../window/use-action';
 import { hasRoute } from '../window/windows';
 import { get, set } from './access';
 import { LOGGED } from './told';
@@ -44,6 +45,8 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
     set({ chatMessages: [...chatMessages, { ...line, system: true, connectionId }] });
   }
 }
+
+window.addEventListener(OUTCOME, (event) => pushLocalEvent((event as CustomEvent<string>).detail, 'error'));
 
 /** `about` names whom or what it was done to: a refusal doesn't. */
 export function pushError(error: unknown, about?: string): void {

@@ -19,6 +19,7 @@ import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../cont
 import { t } from '../i18n';
 import { draftPlace, holdsDraft, moveDraft, useForm } from './drafts';
 import { type Opening, openingNow, useOpening } from './route';
+import { allDone } from './use-action';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
@@ -76,9 +77,11 @@ function tabOf(opening: Opening, snapshot: ConnectionsSnapshot | null): Connecti
  */
 export function closeWithPinnedConnection(): void {
   if (!isOrvaneAvailable()) return;
-  const closeIf = (ended: (opening: Opening) => boolean) => {
-    const opening = openingNow();
-    if (pinnedIn(opening.query) && ended(opening) && !holdsDraft()) void leaveWindow();
+  const closeIf = async (ended: (opening: Opening) => boolean) => {
+    const isOver = () => pinnedIn(openingNow().query) && ended(openingNow()) && !holdsDraft();
+    if (!isOver()) return;
+    await allDone();
+    if (isOver()) await leaveWindow();
   };
   const take = (snapshot: ConnectionsSnapshot) => closeIf((opening) => ENDED.includes(tabOf(opening, snapshot)?.state));
   // It may have ended while the window was loading.

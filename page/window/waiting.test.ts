@@ -6,7 +6,7 @@ import { backEnd } from '../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
 import { closeWithPinnedConnection, useServerForm, useTree, useWindowConnection } from './connection';
 import { usePing } from './ping';
-import { useAction } from './use-action';
+import { OUTCOME, useAction } from './use-action';
 import { useConnectionLoader, useLoader } from './use-loader';
 
 test('the ordered sender has one call under way, sends the newest value next, and outlives a failure', async () => {
@@ -137,7 +137,7 @@ test('a pinned window takes the tree, the events and the end of its own connecti
   act(() => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'disconnected' }));
   act(() => backEnd.emit('connection:on-state-changed', { connectionId: 'b', state: 'reconnecting' }));
   expect(backEnd.windowOperations).toEqual([]);
-  act(() => backEnd.emit('connection:on-connections-changed', tabs('a', ['a'])));
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a', ['a'])));
   expect(backEnd.windowOperations).toEqual(['close']);
 });
 
@@ -176,17 +176,27 @@ test('with something unsent a pinned window outlives its connection, and goes on
   expect(backEnd.windowOperations).toContain('close');
 });
 
-test('a button that is pressed twice acts once', async () => {
+test('an action waits for the one before it, and a window that goes with its connection for both', async () => {
+  onTestFinished(() => void (location.hash = ''));
+  location.hash = '#channel-files?connectionId=b';
+  document.title = 'Files: “Lobby”';
+  const told: string[] = [];
+  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent<string>).detail), { once: true });
+  answerAsServer();
+  closeWithPinnedConnection();
   const { result } = renderHook(() => useAction());
-  const answer = lateAnswer();
-  const action = vi.fn(answer.ask);
-  await act(async () => {
-    const first = result.current.run(action);
-    expect(await result.current.run(action)).toBe(false);
-    answer.give(null);
-    expect(await first).toBe(true);
-  });
-  expect(action).toHaveBeenCalledOnce();
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a', ['a', 'b'])));
+  const [first, second] = [lateAnswer(), lateAnswer()];
+  const next = vi.fn(second.ask);
+  act(() => void result.current.run(first.ask));
+  act(() => void result.current.run(next));
+  expect(next).not.toHaveBeenCalled();
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a', ['a'])));
+  await act(async () => first.give(null));
+  expect([next.mock.calls.length, result.current.busy, backEnd.windowOperations]).toEqual([1, true, []]);
+  await act(async () => second.give(Promise.reject(new Error('song 18 was not uploaded'))));
+  expect(told).toEqual(['Files: “Lobby” — song 18 was not uploaded']);
+  expect(backEnd.windowOperations).toContain('close');
 });
 
 test('a button has the focus again that it lost while it was disabled', async () => {

@@ -71,8 +71,12 @@ function BookmarkManager() {
       if (report) pushLocalEvent(report);
     });
 
+  /** As it is when its turn comes. */
+  const storedNow = () => mainStore().bookmarks.find(({ id }) => id === shownId);
+
   async function store(): Promise<Bookmark> {
-    await mainStore().saveBookmark(recordOf(draft, selected, forum));
+    const { connectOnStartup = false } = storedNow() ?? draft;
+    await mainStore().saveBookmark(recordOf({ ...draft, connectOnStartup }, selected, forum));
     // A new one is added at the end, maybe under another label.
     const stored = mainStore().bookmarks;
     const bookmark = stored.find(({ id }) => id === shownId) ?? stored.at(-1)!;
@@ -98,8 +102,10 @@ function BookmarkManager() {
   function change(patch: Partial<Draft>) {
     // Switches apply at once everywhere; what else was typed still waits to be saved.
     if (selected && patch.connectOnStartup !== undefined) {
-      const stored = recordOf(draftOf(selected, forum), selected, forum);
-      return void act(() => mainStore().saveBookmark({ ...stored, ...patch }))();
+      return void act(async () => {
+        const stored = storedNow();
+        if (stored) await mainStore().saveBookmark({ ...recordOf(draftOf(stored, forum), stored, forum), ...patch });
+      })();
     }
     setTyped((old) => ({ ...old, [shownId]: { ...old[shownId], ...patch } }));
   }

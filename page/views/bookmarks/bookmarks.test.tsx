@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Bookmark } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer } from '../../testing/server';
+import { answerAsServer, lateAnswer } from '../../testing/server';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import { followDrafts, forgetDrafts } from '../../window/drafts';
 import BookmarkManager from './BookmarkManager';
@@ -83,6 +83,7 @@ test('opening it again on a bookmark goes back to that one', async () => {
 });
 
 test('what is typed waits with its bookmark, and comes back whole but for its password', async () => {
+  followDrafts();
   await open([home, work], 'w');
   const valueOf = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
   await fillIn('Server address', 'work.test');
@@ -92,6 +93,7 @@ test('what is typed waits with its bookmark, and comes back whole but for its pa
   await press(/Work/, 'option');
   expect([valueOf('Server address'), valueOf('Server password')]).toEqual(['work.test', 'typed']);
   cleanup();
+  document.dispatchEvent(new Event('visibilitychange'));
   forgetDrafts(); // the page was ended
   followDrafts();
 
@@ -110,12 +112,20 @@ test('what is typed waits with its bookmark, and comes back whole but for its pa
   expect([valueOf('Server address'), screen.queryByText('Discard')]).toEqual(['work', null]);
 });
 
-test('"Connect on startup" is saved at once, without what else was typed', async () => {
-  backEnd.answer('bookmarks:save', (saved) => [{ ...home, ...saved }]);
+test('"Connect on startup" is saved at once, without what else was typed, which may be saved right after it', async () => {
+  const first = lateAnswer();
+  backEnd.answer('bookmarks:save', async (saved) => {
+    if (backEnd.sent('bookmarks:save').length === 1) await first.ask();
+    return [{ ...home, ...saved }];
+  });
   await open([home]);
   await fillIn('Server address', 'half');
   fireEvent.click(screen.getByLabelText('Connect on startup'));
+  await press('Save');
+  await act(async () => first.give(null));
   await waitFor(() => expect(screen.getByLabelText('Connect on startup')).toHaveProperty('checked', true));
-  expect(backEnd.sent('bookmarks:save')).toMatchObject([{ id: 'h', address: 'home', connectOnStartup: true }]);
-  expect(screen.getByLabelText('Server address')).toHaveProperty('value', 'half');
+  expect(backEnd.sent('bookmarks:save')).toMatchObject([
+    { id: 'h', address: 'home', connectOnStartup: true },
+    { id: 'h', address: 'half', connectOnStartup: true },
+  ]);
 });

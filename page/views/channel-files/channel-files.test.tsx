@@ -5,6 +5,7 @@ import type { ChannelFileEntry } from '../../contract';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer } from '../../testing/server';
+import { mainStore } from '../../store';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { TextPromptHost } from '../window/TextPromptHost';
 import ChannelFilesWindow from './ChannelFilesWindow';
@@ -116,6 +117,7 @@ test('a folder is entered and steered by keys, its file is downloaded, and the s
   expect(backEnd.sent('connection:download-channel-file')[0]).toEqual({
     ...place,
     destinationPath: '/home/me/Music/song2.ogg',
+    replaces: true,
   });
   expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
 });
@@ -326,6 +328,20 @@ test('one question is asked for all files that are there, and another for those 
     exact: false,
   });
   expect(sent().slice(5)).toEqual(['notes.txt!', 'song.mp3!']);
+});
+
+test('what was left out is told by name, also when the window has gone on to another channel', async () => {
+  const answer = lateAnswer();
+  backEnd.answer('connection:upload-channel-file', ({ name }) => (name === 'first' ? answer.ask() : null));
+  await open();
+  const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
+  const files = ['first', 'notes.txt'].map((name) => Object.assign(new File(['Hi'], name), bytes));
+  fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
+  await screen.findByRole('alertdialog');
+  cleanup();
+  show('&channelName=Games');
+  await act(async () => answer.give(null));
+  await waitFor(() => expect(mainStore().eventLog[0]?.text).toMatch(/Lobby.* — .*notes\.txt/));
 });
 
 test('where one may store files but not look, nothing is replaced and the success shows', async () => {

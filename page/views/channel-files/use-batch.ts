@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { holdWindowOpen } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { t } from '../../i18n';
@@ -48,6 +48,7 @@ export function useBatch() {
   const { busy, error, setError, run } = useAction();
   const [batch, setBatch] = useState<Batch>();
   const [status, setStatus] = useState('');
+  const failed = useRef('');
 
   /** `act` answers false for what isn't done after all. Gives those that went well. */
   async function each<Item>(
@@ -73,7 +74,7 @@ export function useBatch() {
         if (outcome !== false) done.push(item);
       } catch (problem) {
         failures.push([name, errorText(problem)]);
-        setError(told(failures, work));
+        setError((failed.current = told(failures, work)));
       }
       index++;
     }
@@ -85,7 +86,12 @@ export function useBatch() {
 
   const begin = (work: () => Promise<unknown>) => {
     if (!busy) setStatus('');
-    return run(work);
+    return run(async () => {
+      failed.current = '';
+      const outcome = await work();
+      if (failed.current) throw new Error(failed.current);
+      return outcome;
+    });
   };
   return { busy, error, setError, status, setStatus, batch, begin, each };
 }

@@ -1,6 +1,5 @@
 import './shared.css';
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
-import { mainStore } from '../../store';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
@@ -41,7 +40,7 @@ export function ActionDialog({
   children,
 }: Props) {
   const fields = useRef<HTMLFieldSetElement>(null);
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useAction('', { about: `${failureText} ${written}` });
 
   // Disabling the fields took the focus from them. Who types on at once must not lose a letter.
   useLayoutEffect(() => {
@@ -50,19 +49,8 @@ export function ActionDialog({
     first?.select();
   }, [error]);
 
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => void (isOpen.current = false);
-  }, []);
-  const actOrTell = () =>
-    act().then(onDone, (failure) => {
-      if (!isOpen.current) mainStore().pushLocalEvent(`${failureText} ${written}`, 'error');
-      throw failure;
-    });
-
   const mayAct = ready && !obstacle;
-  const submit = () => mayAct && run(actOrTell, failureText);
+  const submit = () => mayAct && run(() => act().then(onDone), failureText);
   const cancel = () => {
     onDone?.();
     onClose();

@@ -1,5 +1,4 @@
 import './shared.css';
-import { useEffect, useRef } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
@@ -21,21 +20,13 @@ interface Props {
 /** Icon ids are 32 bits without a sign, however the server writes them. */
 const unsigned = (id: unknown) => Number(id) >>> 0;
 
+/** For the last answer. It is for what was shown when it was asked for, whatever the window shows when it comes. */
+let stopWaiting = () => {};
+
 /** Shows an icon of the server and lets the user choose another one, in the icon window. */
 export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange }: Props) {
   const { t } = useI18n();
   const { run } = useAction();
-  const take = useRef(onChange);
-  take.current = onChange;
-  /** Of the last question. The icon window may answer when this one has long gone on to something else. */
-  const asked = useRef('');
-  useEffect(
-    () =>
-      orvaneOn('icons:on-picked', (picked) => {
-        if (picked.source === asked.current && unsigned(picked.iconId)) take.current(unsigned(picked.iconId));
-      }),
-    [],
-  );
 
   async function choose(button: HTMLElement) {
     const { left, bottom } = button.getBoundingClientRect();
@@ -46,11 +37,15 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
     const chosen = await showMenu(items, left, bottom + 4, UNTIL_ANSWERED);
     if (chosen === 'remove') onChange(0);
     if (chosen !== 'choose') return;
-    asked.current = newId(source);
+    const asked = newId(source);
+    stopWaiting();
+    stopWaiting = orvaneOn('icons:on-picked', (picked) => {
+      if (picked.source === asked && unsigned(picked.iconId)) onChange(unsigned(picked.iconId));
+    });
     await run(() =>
       orvaneInvoke('app:open-icon-viewer-window', {
         select: true,
-        source: asked.current,
+        source: asked,
         ...(iconId && { iconId: unsigned(iconId) }),
       }),
     );

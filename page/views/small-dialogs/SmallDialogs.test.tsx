@@ -92,7 +92,10 @@ test('a poke that fails with its connection leaves its text in the log', async (
   await user.keyboard('come at nine{Enter}');
   act(() => dropRequests());
   await act(async () => fail(new Error('lost')));
-  expect(mainStore().eventLog[0]).toMatchObject({ text: `${t('poke.failed')} Ada: come at nine`, level: 'error' });
+  expect(mainStore().eventLog[0]).toMatchObject({
+    text: `${t('poke.failed')} Ada: come at nine — lost`,
+    level: 'error',
+  });
 });
 
 test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {
