@@ -81,8 +81,11 @@ test('what was typed for one channel is not saved on another one that has got it
   await fillIn('Topic', 'quiet, please');
   const tell = (...channels: TreeNode[]) =>
     act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree(...channels) }));
+  const isDeleted = () => screen.queryByText('Channel Hall has been deleted.') !== null;
+  await tell(); // the connection is lost
+  expect(isDeleted()).toBe(false);
   await tell(channel(1, 'Lobby'));
-  expect([screen.queryByText('Channel Hall has been deleted.') !== null, isOff('Apply')]).toEqual([true, true]);
+  expect([isDeleted(), isOff('Apply')]).toEqual([true, true]);
   await tell(channel(1, 'Lobby'), channel(2, 'Square'));
   backEnd.answer('connection:get-channel-edit-details', { ...details, name: 'Square' });
   await press('Apply');
@@ -135,7 +138,7 @@ test('a new channel goes last, with the chosen preset; "-" is a password like an
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   expect(backEnd.sent('connection:create-channel')).toMatchObject([
-    { name: 'Music', password: '-', codec: 5, codecQuality: 10, orderAfterChannelId: 'ch-2', neededPowers: NO_POWERS },
+    { name: 'Music', password: '-', codec: 5, codecQuality: 10, orderAfterChannelId: 'ch-2', neededPowers: {} },
   ]);
 });
 
@@ -148,6 +151,32 @@ test('a channel that a slow server has made all the same is not made twice', asy
   });
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+});
+
+test.each([
+  ['refuses its needed power', 'Channel saved, but not all needed powers'],
+  ['answers too late', 'Command timeout: channelcreate'],
+])('a new channel stays in its window, and is no second one, when the server %s', async (_, failure) => {
+  await open('mode=create&name=');
+  await fillIn('Name', 'Staff room');
+  await press('Permissions', 'tab');
+  await fillIn('Join:', '75');
+  backEnd.answer('connection:create-channel', () => {
+    backEnd.answer('connection:get-tree', serverTree(channel(9, 'Staff room')));
+    return Promise.reject(new Error(failure));
+  });
+  backEnd.answer('connection:edit-channel', () => Promise.reject(new Error('join: refused')));
+  await press('OK');
+  await screen.findByText(/open to everybody.*join: refused/s);
+  expect(backEnd.windowOperations).toEqual([]);
+  backEnd.answer('connection:edit-channel', null);
+  await fillIn('Join:', '50');
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('connection:create-channel')).toHaveLength(1);
+  expect(backEnd.sent('connection:edit-channel')).toEqual(
+    [75, 50].map((join) => ({ channelId: 'ch-9', neededPowers: { join }, connectionId: 'a' })),
+  );
 });
 
 test('a limit that a word replaced comes back with "Limited", also after a look at another tab', async () => {

@@ -1,7 +1,8 @@
 // The channel that the window is about.
 import { useRef, useState } from 'react';
-import { isRefusal } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
+import { errorText, isRefusal } from '../../bridge/errors';
+import { t, useI18n } from '../../i18n';
+import { isSame, only } from '../../lib/compare';
 import { channelNodes, findNode } from '../../services/tree/nodes';
 import { useDraft } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
@@ -26,6 +27,8 @@ export function useChannel() {
   // With the name: a channel's number passes to another one when it is gone.
   const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId, givenName];
   const meant = useRef(givenName);
+  /** The new channel, once the server has it. */
+  const made = useRef<{ channelId: string; properties: Partial<form.ChannelForm> & { password?: string } }>();
   const draft = useDraft<form.ChannelForm>(
     { ...form.NEW_CHANNEL, name: givenName },
     useServerForm<Partial<form.ChannelForm>>(about, {}),
@@ -50,7 +53,8 @@ export function useChannel() {
   }, []);
 
   const tree = useTree();
-  const siblings = form.siblingsIn(tree, isNew ? { parentId: parentChannelId } : { channelId });
+  const all = form.siblingsIn(tree, isNew ? { parentId: parentChannelId } : { channelId });
+  const siblings = all.filter((sibling) => sibling.channelId !== made.current?.channelId);
   const last = siblings.at(-1)?.channelId ?? '';
   const { orderAfterChannelId: chosen } = draft.value;
   const isListed = chosen === '' || siblings.some((sibling) => sibling.channelId === chosen);
@@ -64,30 +68,41 @@ export function useChannel() {
   return {
     parent: isNew ? findNode(tree, parentChannelId) : undefined,
     ...{ isNew, channelId, parentChannelId, givenName, meant, name: draft.value.name.trim() },
-    ...{ draft: shown, powers, password, setSecret, passwordSet, siblings, loaded, isKnown, isThere },
+    ...{ draft: shown, powers, password, setSecret, passwordSet, siblings, loaded, isKnown, isThere, made },
     changed: draft.changed || powers.changed || password !== '',
   };
 }
 
-/** A server that doesn't answer in time may have made the channel all the same, and a second try is refused. */
-async function isMade({ loaded, parentChannelId, name }: Channel): Promise<boolean> {
-  const tree = await loaded.connection.call('connection:get-tree');
-  return form.siblingsIn(tree, { parentId: parentChannelId }).some((sibling) => sibling.name === name);
-}
-
+/**
+ * Without the needed powers a new channel is open to everybody: then it isn't done, and what it lacks follows with the
+ * next try. A server that doesn't answer in time may have made it all the same.
+ */
 export async function create(channel: Channel): Promise<void> {
-  const { draft, powers, password, name, siblings, parentChannelId } = channel;
+  const { draft, powers, password, name, siblings, parentChannelId, made } = channel;
+  const { call } = channel.loaded.connection;
+  const properties = { ...draft.value, name, ...form.passwordIn(password, true) };
+  const neededPowers = only(powers.value, (power) => powers.value[power] > 0);
+  if (!made.current) {
+    try {
+      await call('connection:create-channel', { ...properties, neededPowers, parentChannelId });
+      return;
+    } catch (error) {
+      const known = new Set(siblings.map(({ channelId }) => channelId));
+      const now = isRefusal(error)
+        ? []
+        : form.siblingsIn(await call('connection:get-tree'), { parentId: parentChannelId });
+      const found = now.find((sibling) => sibling.name === name && !known.has(sibling.channelId));
+      if (!found) throw error;
+      made.current = { channelId: found.channelId, properties };
+    }
+  }
+  const { channelId, properties: sent } = made.current;
+  const changes = only(properties, (field) => !isSame(properties[field], sent[field]));
+  if (Object.keys({ ...changes, ...neededPowers }).length === 0) return;
   try {
-    await channel.loaded.connection.call('connection:create-channel', {
-      ...draft.value,
-      name,
-      neededPowers: powers.value,
-      parentChannelId,
-      ...form.passwordIn(password, true),
-    });
+    await call('connection:edit-channel', { ...changes, channelId, neededPowers });
   } catch (error) {
-    const wasThere = siblings.some((sibling) => sibling.name === name);
-    if (isRefusal(error) || wasThere || !(await isMade(channel))) throw error;
+    throw new Error(`${t('channelEdit.madeOpen', { name })}\n${errorText(error)}`);
   }
 }
 
