@@ -20,7 +20,7 @@ import {
 } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
-import { draftPlace, useForm } from '../../window/drafts';
+import { draftIn, draftPlace, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useEscapeClosesWindow } from '../../window/use-window';
 import { BookmarkEditor } from './BookmarkEditor';
@@ -31,6 +31,7 @@ import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer'
 type Typed = Record<string, Partial<Draft> | undefined>;
 
 const NEW = '';
+const PLACE = draftPlace(null, 'bookmarks');
 
 export default function BookmarkWindow() {
   const { t } = useI18n();
@@ -46,10 +47,11 @@ function BookmarkManager() {
   const isConnecting = useMainStore((store) => store.connectionState === 'connecting');
   const [search, setSearch] = useState('');
   const [editedId, edit] = useState(opened.focus);
-  const [allTyped, setTyped] = useForm<Typed>(draftPlace(null, 'bookmarks'), {});
+  const [allTyped, setTyped] = useForm<Typed>(PLACE, {});
   const drop = (id: string) => setTyped(({ [id]: _, ...rest }) => rest);
   const labelField = useRef<HTMLInputElement>(null);
   const { run } = useAction();
+  const hasConnected = useRef(false);
   useEscapeClosesWindow();
 
   useEffect(() => {
@@ -86,7 +88,9 @@ function BookmarkManager() {
   }
 
   const save = act(async () => {
-    if (!canBeSaved(draft)) return;
+    // A second Enter must not make the new one twice.
+    const isMade = !selected && !(draftIn(PLACE) as Typed | undefined)?.[NEW];
+    if (isMade || !canBeSaved(draft)) return;
     const { label } = await store();
     return selected ? t('bookmarks.saved', { label }) : t('bookmarks.created', { label });
   });
@@ -95,8 +99,9 @@ function BookmarkManager() {
     act(async () => {
       // What stands in the form is meant.
       const isShown = typed && bookmark.id === shownId;
-      if (isShown && !canBeSaved(draft)) return;
-      if (await mainStore().connectBookmark(isShown ? await store() : bookmark, { newTab })) await leaveWindow();
+      if (hasConnected.current || (isShown && !canBeSaved(draft))) return;
+      hasConnected.current = await mainStore().connectBookmark(isShown ? await store() : bookmark, { newTab });
+      if (hasConnected.current) await leaveWindow();
     })();
 
   function change(patch: Partial<Draft>) {
@@ -154,9 +159,9 @@ function BookmarkManager() {
           </List>
           <div className="yorn-master-buttons">
             <Button onClick={startNew}>{t('common.new')}</Button>
-            <Button onClick={act(importBookmarks)}>{t('common.import')}</Button>
-            <Button onClick={act(exportBookmarks)}>{t('common.export')}</Button>
-            <Button onClick={act(takeOverBookmarks)}>{t('bookmarks.legacyImport')}</Button>
+            <Button onClick={onFirstClick(act(importBookmarks))}>{t('common.import')}</Button>
+            <Button onClick={onFirstClick(act(exportBookmarks))}>{t('common.export')}</Button>
+            <Button onClick={onFirstClick(act(takeOverBookmarks))}>{t('bookmarks.legacyImport')}</Button>
           </div>
         </>
       }

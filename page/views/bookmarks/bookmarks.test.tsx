@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
 import type { Bookmark } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
@@ -33,7 +34,7 @@ test('a new bookmark is shown and reported under the label that the store gave i
   expect(screen.getByRole('button', { name: 'Save' })).toHaveProperty('disabled', true);
   await fillIn('Server address', 'other');
   await fillIn('Nickname', ' ');
-  await press('Save');
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Save' }));
   await waitFor(() => expect(shownLabel()).toBe('Home (1)'));
   expect(mainStore().uiToast).toBe('Favorite created: Home (1)');
   expect(backEnd.sent('bookmarks:save')).toMatchObject([{ nickname: 'Another Orvane user' }]);
