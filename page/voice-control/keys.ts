@@ -120,9 +120,10 @@ const isCharacter = (event: Partial<KeyboardEvent>) =>
 function takeAsText({ event, place }: Press): boolean {
   if (!isCharacter(event) || place === 'Space') return false;
   const isCovered = hasModal() || document.querySelector('[role="menu"]') !== null;
-  // The field gets the focus before the letter arrives.
-  if (!isCovered && mainStore().chatInFront) mainStore().callToWrite();
-  return isCovered || mainStore().chatInFront;
+  // Also one that was asked for and isn't drawn yet. The field gets the focus before the letter arrives.
+  const hasChat = mainStore().sidePanelView === 'chat';
+  if (!isCovered && hasChat) mainStore().callToWrite();
+  return isCovered || hasChat;
 }
 
 function act({ event, matches, fresh }: Press, actions: HotkeyAction[]): void {

@@ -176,11 +176,11 @@ describe('after a text field went away by itself', () => {
 
 test('letters beside an open chat go into its field, and beside a dialog nowhere; the talk key still talks', async () => {
   const calls = mainStore().callsToWrite;
-  mainStore().setChatInFront(true);
+  mainStore().setSidePanelView('chat');
   type('m');
   type(' ');
   expect([mainStore().callsToWrite, await holds()]).toEqual([calls + 1, [true]]);
-  mainStore().setChatInFront(false);
+  mainStore().setSidePanelView('info');
   const open = render(<Modal title="Lost">{null}</Modal>, { wrapper: I18nProvider });
   type('m');
   open.unmount();
