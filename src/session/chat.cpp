@@ -112,11 +112,10 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
         id = last;
     if (id <= 0 && !found)
         co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
-    const Person partner = {.client_id = id, .unique_id = unique_id};
-    if (id > 0)
-        note_partner(*tab, unique_id, id);
-    const bool is_reachable = id > 0 && number_for_command(*tab, partner);
-    co_return is_reachable ? Result<Person>(partner) : fail("error.partnerGone");
+    if (id <= 0)
+        co_return fail("error.partnerGone");
+    note_partner(*tab, unique_id, id);
+    co_return Person{.client_id = id, .unique_id = unique_id};
 }
 
 void take_chat_message(Tab& tab, const Row& row)

@@ -72,17 +72,17 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
     return fail("error.personGone", {{"name", person.nickname}});
 }
 
-Result<std::int64_t> number_for_command(const Tab& tab, const Person& person)
+Result<std::int64_t> number_for_command(Tab& tab, const Person& person)
 {
-    // Nobody tells when somebody out of sight leaves and a stranger gets their number. A server that puts a command off
-    // does so for longer than this.
-    constexpr Loop::Time good_for = 1s;
+    constexpr Loop::Time good_for = 5s; // for the turn of the next command, on a slow server
     const Result<std::int64_t> in_sight = client_now(tab, person);
     if (in_sight && *in_sight <= 0)
         return fail("error.clientGone");
     const auto partner = tab.chat_partners.find(person.unique_id);
-    if (in_sight || partner == tab.chat_partners.end() || Loop::here().now() >= partner->second.seen + good_for
-        || tab.clients.find(partner->second.client_id))
+    if (in_sight || partner == tab.chat_partners.end() || tab.clients.find(partner->second.client_id))
+        return in_sight;
+    const Loop::Time told = std::exchange(partner->second.told, Loop::Time::min());
+    if (Loop::here().now() >= told + good_for)
         return in_sight;
     return partner->second.client_id;
 }

@@ -14,8 +14,9 @@ std::vector<Person> people_in(const Tab& tab, const json& payload);
 
 // The number that they have now. Fails when they are no longer in sight.
 Result<std::int64_t> client_now(const Tab& tab, const Person& person);
-// The same for a command that leaves at once. It reaches chat partners out of sight, too.
-Result<std::int64_t> number_for_command(const Tab& tab, const Person& person);
+// The same for a command that leaves at once. It reaches chat partners out of sight, too, each time that the server has
+// told their number: nobody says when they leave and a stranger gets it.
+Result<std::int64_t> number_for_command(Tab& tab, const Person& person);
 // Whether that is why a command wasn't sent.
 bool has_left(const Error& error);
 

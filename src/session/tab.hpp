@@ -117,7 +117,7 @@ public:
     std::vector<json> pokes; // the last ones, oldest first
     struct ChatPartner {
         std::int64_t client_id = 0; // others get it when they have left
-        Loop::Time seen{}; // when the server told it
+        Loop::Time told{}; // when the server said so
     };
     std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id, also those out of view
     bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it

@@ -3,6 +3,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
+#include "runtime/wait.hpp"
 #include "session/chat.hpp"
 #include "session/own_state.hpp"
 #include "session/people.hpp"
@@ -175,10 +176,11 @@ Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload,
 {
     const std::int64_t channel = *channel_id(payload, "channelId");
     auto need_no_move = [&](const session::Person& person) {
-        const Result<std::int64_t> now = session::number_for_command(*ctx.tab, person);
-        if (!now)
-            left_out->add(person, now.error());
-        return !now || num(ctx.tab->clients[*now], "cid") == channel;
+        const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
+        const bool is_gone = !now || *now <= 0;
+        if (is_gone)
+            left_out->add(person, now ? Error{"error.clientGone"} : now.error());
+        return is_gone || num(ctx.tab->clients[*now], "cid") == channel;
     };
     Result<Rows> all;
     do { // again when somebody has left, for whose sake the others would stay
@@ -233,16 +235,25 @@ Task<Reply> write(Ctx ctx, session::TargetMode mode, link::Parameter target, std
     return exec(ctx, {"sendtextmessage", {{"targetmode", int(mode)}, std::move(target), {"msg", message}}});
 }
 
+// Messages to people out of view take turns: each is asked for, and may have to be asked for again.
+struct Letters {
+    Gate gate;
+};
+
 Task<Reply> write_to_person(Ctx ctx, std::string chat, std::string message)
 {
     chat = session::normalize_chat_channel(*ctx.tab, chat); // a number may be another's after the wait
-    for (;;) {
+    std::optional<Gate::Pass> turn;
+    if (!session::chat_partner(*ctx.tab, chat))
+        turn.emplace(co_await ctx.tab->part<Letters>().gate.enter());
+    for (int rounds = 0; rounds < 5; ++rounds) {
         const session::Person partner = CO_TRY(co_await session::find_chat_partner(ctx.tab, chat));
         const Reply written = co_await write(ctx, session::to_client, {"target", partner}, message);
-        // While the message waited they have gone out of sight, or have been there for too long to be still the same.
+        // While the message waited they have gone out of sight, or been there for too long to be surely the same.
         if (written || !session::has_left(written.error()))
             co_return written;
     }
+    co_return fail("error.partnerOutOfView");
 }
 
 Task<Reply> send_message(Ctx ctx, json payload)
