@@ -12,17 +12,7 @@ import {
   saveClientAudio,
 } from '../services/audio/client-audio';
 import { contactBook, findContact } from '../services/contacts/contacts';
-import {
-  clientIdOf,
-  clientNodes,
-  findClient,
-  findClientByUniqueId,
-  findNode,
-  findPerson,
-  hasFlag,
-  positiveInteger,
-  uniqueIdOf,
-} from '../services/tree/nodes';
+import * as nodes from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, set } from './access';
 import { showRequest } from './dialogs';
@@ -38,8 +28,8 @@ export const clientAudioSlice = {
   openVolumeDialog: (volumeDialogTarget: Person & { nickname: string }): void => showRequest({ volumeDialogTarget }),
   clearVolumeDialog: (): void => set({ volumeDialogTarget: null }),
   applyContactLocalMute(uniqueId: string, muted: boolean): void {
-    const node = findClientByUniqueId(get().tree, uniqueId);
-    if (node) setClientLocalAudio(clientIdOf(node) ?? 0, { muted }, uniqueId);
+    const node = nodes.findClientByUniqueId(get().tree, uniqueId);
+    if (node) setClientLocalAudio(nodes.clientIdOf(node) ?? 0, { muted }, uniqueId);
     muteInBackground(uniqueId, muted);
   },
 };
@@ -79,11 +69,11 @@ export function applyInBackground(connectionId: string, news: { tree?: TreeNode[
   const { tree, serverUid } = seen.get(connectionId)!;
   const [stored, book] = [loadClientAudio(serverUid), contactBook()];
   if (!serverUid || stored.size + book.size + inEngine.size === 0) return;
-  for (const node of clientNodes(tree)) {
-    const [clientId, uniqueId] = [clientIdOf(node), uniqueIdOf(node)];
-    if (!clientId || !uniqueId || hasFlag(node, 'self')) continue;
+  for (const node of nodes.clientNodes(tree)) {
+    const [clientId, uniqueId] = [nodes.clientIdOf(node), nodes.uniqueIdOf(node)];
+    if (!clientId || !uniqueId || nodes.hasFlag(node, 'self')) continue;
     let wanted = stored.get(uniqueId) ?? DEFAULT_CLIENT_AUDIO;
-    const isNew = uniqueIdOf(findNode(before, node.id)) !== uniqueId;
+    const isNew = nodes.uniqueIdOf(nodes.findNode(before, node.id)) !== uniqueId;
     if (isNew && !wanted.muted && findContact(uniqueId, book)?.ignore.mute) {
       wanted = { ...wanted, muted: true };
       saveClientAudio(serverUid, uniqueId, wanted);
@@ -97,7 +87,7 @@ export function applyInBackground(connectionId: string, news: { tree?: TreeNode[
 
 function muteInBackground(uniqueId: string, muted: boolean): void {
   for (const [connectionId, { tree, serverUid }] of seen) {
-    if (connectionId === get().activeConnectionId || !findClientByUniqueId(tree, uniqueId)) continue;
+    if (connectionId === get().activeConnectionId || !nodes.findClientByUniqueId(tree, uniqueId)) continue;
     const stored = getClientAudio(serverUid, uniqueId) ?? DEFAULT_CLIENT_AUDIO;
     saveClientAudio(serverUid, uniqueId, { ...stored, muted });
     applyInBackground(connectionId, {});
@@ -107,11 +97,11 @@ function muteInBackground(uniqueId: string, muted: boolean): void {
 /** With the unique id it holds for that person alone, whoever has got the number meanwhile. */
 export function setClientLocalAudio(id: number, patch: Partial<ClientAudio>, uniqueId?: string | null): void {
   const { clientAudio, tree, serverInfo } = get();
-  const node = uniqueId ? findPerson(tree, { clientId: id, clientUniqueId: uniqueId }) : undefined;
-  const clientId = positiveInteger(node ? clientIdOf(node) : id);
-  const isAnothers = uniqueId && !node && findClient(tree, id) !== undefined;
+  const node = uniqueId ? nodes.findPerson(tree, { clientId: id, clientUniqueId: uniqueId }) : undefined;
+  const clientId = nodes.positiveInteger(node ? nodes.clientIdOf(node) : id);
+  const isAnothers = uniqueId && !node && nodes.findClient(tree, id) !== undefined;
   if (!clientId || isAnothers) return;
-  const uid = uniqueId || uniqueIdOf(findClient(tree, clientId)) || clientAudio[clientId]?.uid;
+  const uid = uniqueId || nodes.uniqueIdOf(nodes.findClient(tree, clientId)) || clientAudio[clientId]?.uid;
   const entry = { ...normalizeClientAudio({ ...clientAudio[clientId], ...patch }), ...(uid && { uid }) };
   set({ clientAudio: { ...clientAudio, [clientId]: entry } });
   tellEngine(clientId, entry);
@@ -125,10 +115,10 @@ export function recomputeClientAudio({ anew = false } = {}): void {
   const stored = loadClientAudio(serverInfo?.uniqueId);
   if (stored.size + inEngine.size + Object.keys(old).length === 0) return;
   const clientAudio: typeof old = {};
-  for (const node of clientNodes(tree)) {
-    const clientId = clientIdOf(node);
+  for (const node of nodes.clientNodes(tree)) {
+    const clientId = nodes.clientIdOf(node);
     if (!clientId) continue;
-    const uid = uniqueIdOf(node);
+    const uid = nodes.uniqueIdOf(node);
     const entry = entryFor(uid, anew && uid ? undefined : old[clientId], stored);
     if (entry) clientAudio[clientId] = entry;
     const wanted = entry ?? DEFAULT_CLIENT_AUDIO;

@@ -13,14 +13,7 @@ import {
 import { plainText } from '../services/chat-text/parse';
 import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
 import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
-import {
-  channelLabel,
-  findClient,
-  findClientByUniqueId,
-  findNode,
-  nicknameOf,
-  uniqueIdOf,
-} from '../services/tree/nodes';
+import * as nodes from '../services/tree/nodes';
 import { moveDraft } from '../window/drafts';
 import { get, isOfActiveConnection, isShown, set } from './access';
 import { wordsForAccount } from './accounts';
@@ -153,14 +146,15 @@ function takeMessage(given: ChatMessage): void {
   const { tree, serverInfo } = get();
   const partnerId = clientIdOfChat(given.channelId);
   const partner = partnerId
-    ? findClient(tree, partnerId)
-    : findClientByUniqueId(tree, uniqueIdOfChat(given.channelId) ?? '');
-  const id = partnerId ? privateChatId(partnerId, uniqueIdOf(partner)) : given.channelId;
-  const node = findNode(tree, id);
+    ? nodes.findClient(tree, partnerId)
+    : nodes.findClientByUniqueId(tree, uniqueIdOfChat(given.channelId) ?? '');
+  const id = partnerId ? privateChatId(partnerId, nodes.uniqueIdOf(partner)) : given.channelId;
+  const node = nodes.findNode(tree, id);
   if ((id.startsWith('ch-') && !node) || isMessageIgnored(given, tree)) return;
 
   const message = asShown(given, id);
-  const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node && channelLabel(node);
+  const name =
+    id === SERVER_CHAT ? serverInfo?.name : partner ? nodes.nicknameOf(partner) : node && nodes.channelLabel(node);
   const tabs = withMessage(get(), given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
   const { chatMessages, otherMessages, serverLog, unreadChatTabs } = get();
@@ -233,8 +227,8 @@ function keepPoke(poke: PokeReceived): void {
 
 /** Of every connection, also those in the background. */
 function takePoke(poke: PokeReceived): void {
-  const inTree = isOfActiveConnection(poke) ? findClient(get().tree, poke.invokerId) : undefined;
-  if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
+  const inTree = isOfActiveConnection(poke) ? nodes.findClient(get().tree, poke.invokerId) : undefined;
+  if (isPokeIgnored(poke.invokerUid || nodes.uniqueIdOf(inTree))) return;
   sound('user.poked.self');
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
   void showOsNotification(

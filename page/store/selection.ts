@@ -2,17 +2,7 @@
 import { orvaneInvoke } from '../bridge';
 import type { BotInfo, ChannelInfo, Person, TreeNode, TreeNodeType, UserInfo } from '../contract';
 import { readFlag } from '../lib/settings';
-import {
-  channelLabel,
-  findNode,
-  hasFlag,
-  isBotCandidate,
-  isClientNode,
-  parentOf,
-  personOf,
-  SERVER_NODE,
-  uniqueIdOf,
-} from '../services/tree/nodes';
+import * as nodes from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, sameConnection, set } from './access';
@@ -61,14 +51,14 @@ export const selectionSlice = {
   /** Whom moving this node moves: all that are selected, when it is one of them. */
   peopleToMove(node: TreeNode): Person[] {
     const { selectedNodeIds, tree } = get();
-    const nodes = selectedNodeIds.includes(node.id)
-      ? selectedNodeIds.flatMap((id) => findNode(tree, id) ?? [])
+    const moved = selectedNodeIds.includes(node.id)
+      ? selectedNodeIds.flatMap((id) => nodes.findNode(tree, id) ?? [])
       : [node];
-    return nodes.flatMap((moved) => personOf(moved) ?? []);
+    return moved.flatMap((one) => nodes.personOf(one) ?? []);
   },
 };
 
-const isClient = (id: string) => isClientNode(findNode(get().tree, id));
+const isClient = (id: string) => nodes.isClientNode(nodes.findNode(get().tree, id));
 const showInfo = (info: Partial<typeof NO_INFO>) => set({ ...NO_INFO, ...info });
 const orNothing = <T>(asked: Promise<T>) => asked.catch(() => null);
 
@@ -78,13 +68,13 @@ let newestSelection = 0;
 
 export async function selectNode(id: string, type: TreeNodeType): Promise<void> {
   const { botInfo, tree } = get();
-  if (botInfo && parentOf(tree, botInfo.id)?.id === id)
+  if (botInfo && nodes.parentOf(tree, botInfo.id)?.id === id)
     return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
   set({ selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
   await showSelected(type);
 }
 
-async function showSelected(type = findNode(get().tree, get().selectedNodeId)?.type): Promise<void> {
+async function showSelected(type = nodes.findNode(get().tree, get().selectedNodeId)?.type): Promise<void> {
   const { selectedNodeId: id, activeConnectionId } = get();
   if (!id || !type) return;
   set({ sidePanelView: 'info' });
@@ -99,14 +89,14 @@ async function showSelected(type = findNode(get().tree, get().selectedNodeId)?.t
 
 async function loadServer(): Promise<void> {
   showInfo({});
-  await Promise.all([get().loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(SERVER_NODE)]);
+  await Promise.all([get().loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(nodes.SERVER_NODE)]);
 }
 
 async function loadChannel(id: string, isCurrent: IsCurrent): Promise<void> {
   const { channelInfo: shown, tree } = get();
-  const node = findNode(tree, id);
+  const node = nodes.findNode(tree, id);
   showInfo({ channelInfo: shown?.id === id ? shown : node ? channelPlaceholder(node) : null });
-  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node && channelLabel(node));
+  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node && nodes.channelLabel(node));
   for (const command of ['connection:get-channel-info', 'connection:refresh-channel-info'] as const) {
     const channelInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (channelInfo && isCurrent()) showInfo({ channelInfo });
@@ -128,7 +118,7 @@ async function askAsBot(
 
 async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
   const { botInfo: shown, tree, activeChatChannelId } = get();
-  const node = findNode(tree, id);
+  const node = nodes.findNode(tree, id);
   showInfo({ botInfo: shown?.id === id ? shown : node ? botPlaceholder(node) : null });
   await askAsBot('connection:get-bot-info', id, isCurrent);
   const loaded = await askAsBot('connection:load-bot-info', id, isCurrent);
@@ -141,11 +131,11 @@ async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
 /** The client's channel gets the chat, unless the user has meanwhile turned to another one. */
 async function loadUser(id: string, isCurrent: IsCurrent, shownChat = get().activeChatChannelId): Promise<void> {
   const { userInfo: shown, tree } = get();
-  const node = findNode(tree, id);
-  const channel = parentOf(tree, id);
+  const node = nodes.findNode(tree, id);
+  const channel = nodes.parentOf(tree, id);
   showInfo({ userInfo: shown?.id === id ? shown : node ? userPlaceholder(node, channel) : null });
   const mayShowChat = readFlag(SWITCH_CLIENT_KEY, true) && get().activeChatChannelId === shownChat;
-  const chat = channel && mayShowChat && showChat(channel.id, channelLabel(channel));
+  const chat = channel && mayShowChat && showChat(channel.id, nodes.channelLabel(channel));
   for (const command of ['connection:get-user-info', 'connection:refresh-user-info'] as const) {
     const userInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (userInfo && isCurrent()) takeUserInfo(userInfo);
@@ -154,8 +144,8 @@ async function loadUser(id: string, isCurrent: IsCurrent, shownChat = get().acti
 }
 
 async function loadClient(id: string, isCurrent: IsCurrent): Promise<void> {
-  const node = findNode(get().tree, id);
-  const mayBeBot = knownBots.has(id) || (node && isBotCandidate(node));
+  const node = nodes.findNode(get().tree, id);
+  const mayBeBot = knownBots.has(id) || (node && nodes.isBotCandidate(node));
   if (!mayBeBot) return loadUser(id, isCurrent);
   if (!(await askAsBot('connection:get-bot-info', id, isCurrent)) && isCurrent()) await loadUser(id, isCurrent);
   await askAsBot('connection:load-bot-info', id, isCurrent);
@@ -174,27 +164,27 @@ export function reconcileSelection(oldTree: TreeNode[]): void {
   const { tree, selectedNodeId, selectedNodeIds, userInfo } = get();
   // A newcomer may have got the number, and with it the node's id, of somebody who has left.
   const isGone = (id: string | null) => {
-    const [before, now] = [findNode(oldTree, id), findNode(tree, id)];
-    return before !== undefined && (!now || uniqueIdOf(now) !== uniqueIdOf(before));
+    const [before, now] = [nodes.findNode(oldTree, id), nodes.findNode(tree, id)];
+    return before !== undefined && (!now || nodes.uniqueIdOf(now) !== nodes.uniqueIdOf(before));
   };
-  for (const id of knownBots) if (!findNode(tree, id) || isGone(id)) knownBots.delete(id);
+  for (const id of knownBots) if (!nodes.findNode(tree, id) || isGone(id)) knownBots.delete(id);
   const staying = selectedNodeIds.filter((id) => isClient(id) && !isGone(id));
   if (isGone(selectedNodeId) && staying.length === 0) {
     if (hasRoute()) return set(NOTHING_SELECTED);
     // Nobody asked for it, so the chat that the user may be writing in stays.
-    set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE });
-    return void orNothing(orvaneInvoke('connection:select-node', SERVER_NODE));
+    set({ ...NOTHING_SELECTED, selectedNodeId: nodes.SERVER_NODE });
+    return void orNothing(orvaneInvoke('connection:select-node', nodes.SERVER_NODE));
   }
   const selected = isGone(selectedNodeId) ? staying.at(-1)! : selectedNodeId;
   if (staying.length < selectedNodeIds.length) set({ selectedNodeId: selected, selectedNodeIds: staying });
-  const node = findNode(tree, selected);
+  const node = nodes.findNode(tree, selected);
   if (node && userInfo && isGone(userInfo.id)) {
-    showInfo({ userInfo: userPlaceholder(node, parentOf(tree, node.id)) });
+    showInfo({ userInfo: userPlaceholder(node, nodes.parentOf(tree, node.id)) });
     return void orNothing(orvaneInvoke('connection:refresh-user-info', node.id)).then(
       (info) => info && takeUserInfo(info),
     );
   }
-  const isRecording = hasFlag(node, 'recording');
+  const isRecording = nodes.hasFlag(node, 'recording');
   if (node && userInfo?.id === node.id && Boolean(userInfo.isRecording) !== isRecording)
     set({ userInfo: { ...userInfo, isRecording } });
 }

@@ -1,17 +1,7 @@
 // The channel tree. It always comes whole; nodes that did not change stay the same objects, so their rows need no drawing.
 import type { TreeNode } from '../contract';
 import { contactBook, findContact, touchLastSeen } from '../services/contacts/contacts';
-import {
-  allNodes,
-  channelNodes,
-  clientIdOf,
-  clientNodes,
-  findNode,
-  hasFlag,
-  nicknameOf,
-  SERVER_NODE,
-  uniqueIdOf,
-} from '../services/tree/nodes';
+import * as nodes from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, isConnected, set } from './access';
 import { NO_CHAT, reconcileChatTabs } from './chat';
@@ -51,7 +41,9 @@ export const treeSlice = {
     set({ collapsedTreeNodes: collapsed ? [...others, id] : others });
   },
   collapseAllTreeChannels(): void {
-    const parents = allNodes(get().tree).filter(({ id, children }) => children?.length && id !== SERVER_NODE);
+    const parents = nodes
+      .allNodes(get().tree)
+      .filter(({ id, children }) => children?.length && id !== nodes.SERVER_NODE);
     set({ collapsedTreeNodes: parents.map(({ id }) => id) });
   },
   expandAllTreeChannels: (): void => set({ collapsedTreeNodes: [] }),
@@ -111,7 +103,7 @@ function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' 
     return isSameList(merged, before) ? before! : isSameList(merged, nodes) ? nodes : merged;
   };
   const mergeUnlessKnown = (given: TreeNode): TreeNode => {
-    const before = findNode(old, given.id);
+    const before = nodes.findNode(old, given.id);
     if (before && (given === before || mergedAs.get(given) === before)) return before;
     const litBefore = lit;
     const merged = mergeNode(given, before);
@@ -119,7 +111,7 @@ function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' 
     return merged;
   };
   const mergeNode = (given: TreeNode, before?: TreeNode): TreeNode => {
-    const lamp = lampOf(hasFlag(given, 'talking'), hasFlag(given, 'whispering'));
+    const lamp = lampOf(nodes.hasFlag(given, 'talking'), nodes.hasFlag(given, 'whispering'));
     if (lamp !== DARK) [talkLamps[given.id], lit] = [lamp, lit + 1];
     const node = lamp === DARK ? given : withoutLamp(given);
     const children = given.children && mergeList(given.children, before?.children);
@@ -144,7 +136,7 @@ export function takeTree(fresh: TreeNode[]): void {
   if (!hasRoute()) noteSeen(get().activeConnectionId, { tree });
   if (tree === old && !treeFromCache) return;
   // Until a lost connection is back its tree has no channels. Whoever writes in one of their chats stays there.
-  if (isConnected() && channelNodes(tree).length > 0) reconcileChatTabs();
+  if (isConnected() && nodes.channelNodes(tree).length > 0) reconcileChatTabs();
   recomputeClientAudio();
   reconcileSelection(old);
   dropRequestsAboutGone();
@@ -158,18 +150,18 @@ export function takeTree(fresh: TreeNode[]): void {
 export function greetContacts(old: TreeNode[]): void {
   const { tree, clientAudio, serverInfo } = get();
   const book = contactBook();
-  const isNew = (node: TreeNode) => uniqueIdOf(findNode(old, node.id)) !== uniqueIdOf(node);
-  const clients = clientNodes(tree);
-  if (book.size === 0 || (clients.length === clientNodes(old).length && !clients.some(isNew))) return;
+  const isNew = (node: TreeNode) => nodes.uniqueIdOf(nodes.findNode(old, node.id)) !== nodes.uniqueIdOf(node);
+  const clients = nodes.clientNodes(tree);
+  if (book.size === 0 || (clients.length === nodes.clientNodes(old).length && !clients.some(isNew))) return;
 
-  const contacts = clients.filter((node) => !hasFlag(node, 'self') && findContact(uniqueIdOf(node), book));
+  const contacts = clients.filter((node) => !nodes.hasFlag(node, 'self') && findContact(nodes.uniqueIdOf(node), book));
   for (const node of contacts) {
-    const clientId = clientIdOf(node) ?? 0;
-    const toBeMuted = findContact(uniqueIdOf(node), book)!.ignore.mute && !clientAudio[clientId]?.muted;
-    if (toBeMuted) setClientLocalAudio(clientId, { muted: true }, uniqueIdOf(node));
+    const clientId = nodes.clientIdOf(node) ?? 0;
+    const toBeMuted = findContact(nodes.uniqueIdOf(node), book)!.ignore.mute && !clientAudio[clientId]?.muted;
+    if (toBeMuted) setClientLocalAudio(clientId, { muted: true }, nodes.uniqueIdOf(node));
   }
   touchLastSeen(
-    contacts.map((node) => ({ uniqueId: uniqueIdOf(node)!, nickname: nicknameOf(node) })),
+    contacts.map((node) => ({ uniqueId: nodes.uniqueIdOf(node)!, nickname: nodes.nicknameOf(node) })),
     serverInfo?.name ?? tree[0].name,
   );
 }

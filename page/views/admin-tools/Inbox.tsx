@@ -1,19 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { OfflineMessage, OfflineMessageSummary } from '../../contract';
 import { useI18n } from '../../i18n';
-import {
-  Button,
-  buttonColumn,
-  type Column,
-  EmptyState,
-  formatDate,
-  LineIcon,
-  lineOf,
-  Notice,
-  RemoveButton,
-  Row,
-  Spinner,
-} from '../../ui';
+import * as ui from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { confirmRemoval } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
@@ -32,24 +20,24 @@ interface LetterProps {
 
 function Letter({ of: { data: letter, error, connection }, busy, onDelete }: LetterProps) {
   const { t } = useI18n();
-  if (error) return <Notice kind="error">{error}</Notice>;
-  if (!letter) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
+  if (error) return <ui.Notice kind="error">{error}</ui.Notice>;
+  if (!letter) return <ui.EmptyState icon={<ui.Spinner />}>{t('common.loading')}</ui.EmptyState>;
   const { subject, senderName: name, senderUid: uid, timestamp, message } = letter;
   // In this window. From then on it stays with the server, whichever becomes active while the answer is written.
   const reply = () => openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, ...connection.at });
   return (
     <>
       <h2>{subject}</h2>
-      <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${formatDate(timestamp)}`}</span>
+      <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${ui.formatDate(timestamp)}`}</span>
       <p className="admin-letter is-selectable">{message}</p>
-      <Row>
-        <Button disabled={busy} onClick={reply}>
-          <LineIcon name="reply" /> {t('adminTools.reply')}
-        </Button>
-        <Button variant="danger" disabled={busy} onClick={onDelete}>
+      <ui.Row>
+        <ui.Button disabled={busy} onClick={reply}>
+          <ui.LineIcon name="reply" /> {t('adminTools.reply')}
+        </ui.Button>
+        <ui.Button variant="danger" disabled={busy} onClick={onDelete}>
           {t('common.delete')}
-        </Button>
-      </Row>
+        </ui.Button>
+      </ui.Row>
     </>
   );
 }
@@ -94,7 +82,7 @@ export function Inbox() {
       select((shown) => (shown === id ? undefined : shown));
   }
 
-  const columns: Column<OfflineMessageSummary>[] = [
+  const columns: ui.Column<OfflineMessageSummary>[] = [
     {
       id: 'subject',
       label: t('adminTools.subject'),
@@ -103,7 +91,7 @@ export function Inbox() {
       cell: ({ subject, read }) => (
         <>
           {!read && <span className="admin-unread" role="img" aria-label={t('adminTools.unread')} />}
-          {read ? lineOf(subject) : <strong>{lineOf(subject)}</strong>}
+          {read ? ui.lineOf(subject) : <strong>{ui.lineOf(subject)}</strong>}
         </>
       ),
     },
@@ -114,10 +102,10 @@ export function Inbox() {
       width: '130px',
       extra: true,
       value: ({ timestamp }) => timestamp,
-      cell: ({ timestamp }) => formatDate(timestamp, 'short'),
+      cell: ({ timestamp }) => ui.formatDate(timestamp, 'short'),
     },
-    buttonColumn('delete', t('common.delete'), ({ id }) => (
-      <RemoveButton
+    ui.buttonColumn('delete', t('common.delete'), ({ id }) => (
+      <ui.RemoveButton
         label={t('common.delete')}
         disabled={action.busy}
         onClick={(event) => {
@@ -140,7 +128,9 @@ export function Inbox() {
         id !== undefined ? (
           <Letter of={letter} busy={action.busy} onDelete={() => remove(id)} />
         ) : (
-          total > 0 && <EmptyState icon={<LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</EmptyState>
+          total > 0 && (
+            <ui.EmptyState icon={<ui.LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</ui.EmptyState>
+          )
         )
       }
       summary={(shown) =>

@@ -1,22 +1,7 @@
 import type { Payload, TemporaryServerPassword, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
-import {
-  Badge,
-  Button,
-  buttonColumn,
-  type Column,
-  CopyButton,
-  DurationField,
-  Form,
-  formatDate,
-  formatDuration,
-  joined,
-  LineIcon,
-  RemoveButton,
-  TextField,
-  TwoLines,
-} from '../../ui';
+import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { useServerForm, useTree } from '../../window/connection';
 import { ChannelSelect } from '../shared/ChannelSelect';
@@ -54,28 +39,28 @@ function NewPassword({ tree, busy, create }: FormProps) {
   }
 
   return (
-    <Form onSubmit={submit}>
+    <ui.Form onSubmit={submit}>
       <fieldset className="yorn-stack" disabled={busy}>
         <h2>{t('adminTools.newPassword')}</h2>
         <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
         <div className="admin-password yorn-row">
-          <TextField
+          <ui.TextField
             className="is-code"
             label={t('adminTools.password')}
             value={password}
             onChange={(password) => change({ password })}
           />
-          <Button onClick={() => change({ password: randomPassword() })}>
-            <LineIcon name="dice" /> {t('adminTools.random')}
-          </Button>
+          <ui.Button onClick={() => change({ password: randomPassword() })}>
+            <ui.LineIcon name="dice" /> {t('adminTools.random')}
+          </ui.Button>
         </div>
-        <TextField
+        <ui.TextField
           label={t('adminTools.description')}
           maxLength={200}
           value={form.description}
           onChange={(description) => change({ description })}
         />
-        <DurationField
+        <ui.DurationField
           label={t('adminTools.duration')}
           choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
           value={durationSeconds}
@@ -90,17 +75,17 @@ function NewPassword({ tree, busy, create }: FormProps) {
           onChange={(id) => change({ channelId: channelNumberOf(id) ?? 0 })}
         />
         {form.channelId > 0 && (
-          <TextField
+          <ui.TextField
             label={t('adminTools.channelPassword')}
             value={form.channelPassword}
             onChange={(channelPassword) => change({ channelPassword })}
           />
         )}
-        <Button type="submit" variant="primary" disabled={!ready}>
+        <ui.Button type="submit" variant="primary" disabled={!ready}>
           {t('adminTools.createPassword')}
-        </Button>
+        </ui.Button>
       </fieldset>
-    </Form>
+    </ui.Form>
   );
 }
 
@@ -118,7 +103,7 @@ export function TemporaryPasswords() {
       await act((call) => call('connection:delete-temporary-server-password', { password }));
   }
 
-  const columns: Column<TemporaryServerPassword>[] = [
+  const columns: ui.Column<TemporaryServerPassword>[] = [
     {
       id: 'password',
       label: t('adminTools.password'),
@@ -128,7 +113,7 @@ export function TemporaryPasswords() {
           <code className="yorn-ellipsis" dir="auto">
             {password}
           </code>
-          <CopyButton text={password} />
+          <ui.CopyButton text={password} />
         </span>
       ),
     },
@@ -138,9 +123,9 @@ export function TemporaryPasswords() {
       extra: true,
       value: ({ description }) => description,
       cell: (entry) => (
-        <TwoLines name={entry.description || '—'}>
-          {joined(targetOf(entry), entry.creatorName && t('adminTools.createdBy', { name: entry.creatorName }))}
-        </TwoLines>
+        <ui.TwoLines name={entry.description || '—'}>
+          {ui.joined(targetOf(entry), entry.creatorName && t('adminTools.createdBy', { name: entry.creatorName }))}
+        </ui.TwoLines>
       ),
     },
     {
@@ -150,13 +135,13 @@ export function TemporaryPasswords() {
       value: ({ end }) => end,
       cell: ({ end }) =>
         end > 0 && end <= now ? (
-          <Badge kind="error">{t('adminTools.expired')}</Badge>
+          <ui.Badge kind="error">{t('adminTools.expired')}</ui.Badge>
         ) : (
-          <TwoLines name={end > 0 ? formatDuration(end - now) : '—'}>{formatDate(end, 'short')}</TwoLines>
+          <ui.TwoLines name={end > 0 ? ui.formatDuration(end - now) : '—'}>{ui.formatDate(end, 'short')}</ui.TwoLines>
         ),
     },
-    buttonColumn('delete', t('common.delete'), ({ password }) => (
-      <RemoveButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(password)} />
+    ui.buttonColumn('delete', t('common.delete'), ({ password }) => (
+      <ui.RemoveButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(password)} />
     )),
   ];
 

@@ -12,18 +12,7 @@ import { mainStore, useMainStore } from '../../store';
 import { named } from '../../store/bot';
 import { serverLeft } from '../../store/endings';
 import { BOT_CHANGED } from '../../store/told';
-import {
-  Button,
-  classes,
-  formatPercent,
-  IconButton,
-  indexAfterKey,
-  LineIcon,
-  type LineIconName,
-  lineOf,
-  OneLine,
-  TwoLines,
-} from '../../ui';
+import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useVisibleRows } from '../../ui/visible-rows';
@@ -58,14 +47,14 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   return (
     <article className="bot-card info-card music-bot-panel">
       <div className="bot-actions info-actions">
-        <OneLine>
+        <ui.OneLine>
           {t('musicBot.title')} <b>{bot.name}</b>
-        </OneLine>
-        <Button onClick={() => openDialog('bot-manage', named(bot))}>{t('musicBot.manageBot')}</Button>
-        <Button onClick={() => openDialog('bot-add-song', named(bot))}>{t('musicBot.addSong')}</Button>
-        <Button variant="danger" onClick={() => reportTo(remove())}>
+        </ui.OneLine>
+        <ui.Button onClick={() => openDialog('bot-manage', named(bot))}>{t('musicBot.manageBot')}</ui.Button>
+        <ui.Button onClick={() => openDialog('bot-add-song', named(bot))}>{t('musicBot.addSong')}</ui.Button>
+        <ui.Button variant="danger" onClick={() => reportTo(remove())}>
           {t('common.delete')}
-        </Button>
+        </ui.Button>
       </div>
       <Player bot={bot} />
       <div className="bot-volumes">
@@ -77,7 +66,7 @@ export function BotCard({ bot }: { bot: BotInfo }) {
             label={t('musicBot.remoteVolume')}
             value={bot.volume}
             max={200}
-            valueText={formatPercent}
+            valueText={ui.formatPercent}
             onRelease={(volume) => reportTo(mainStore().setBotVolume(volume))}
           />
         </div>
@@ -113,23 +102,23 @@ function Player({ bot }: { bot: BotInfo }) {
   const source = song?.description || bot.currentTrackUrl || bot.name;
   const seconds = Math.min(positiveInteger(step) ?? 10, 120);
 
-  const act = (icon: LineIconName, key: string, action: BotPlayerAction['action']) => (
-    <IconButton label={t(key)} onClick={() => reportTo(mainStore().controlBot(action))}>
-      <LineIcon name={icon} size={18} />
-    </IconButton>
+  const act = (icon: ui.LineIconName, key: string, action: BotPlayerAction['action']) => (
+    <ui.IconButton label={t(key)} onClick={() => reportTo(mainStore().controlBot(action))}>
+      <ui.LineIcon name={icon} size={18} />
+    </ui.IconButton>
   );
-  const jump = (icon: LineIconName, key: string, by: number) => (
-    <IconButton
+  const jump = (icon: ui.LineIconName, key: string, by: number) => (
+    <ui.IconButton
       label={t(key, { seconds })}
       onClick={() => reportTo(mainStore().seekBot(Math.max(0, position + by * 1000)))}
     >
-      <LineIcon name={icon} size={18} />
-    </IconButton>
+      <ui.LineIcon name={icon} size={18} />
+    </ui.IconButton>
   );
 
   return (
     <section className="bot-player player-deck yorn-row">
-      <div className={classes('bot-cover', isTurning && 'is-turning')}>
+      <div className={ui.classes('bot-cover', isTurning && 'is-turning')}>
         <SongPicture address={bot.thumbnailUrl} otherwise={<span>{t('musicBot.ffmpegStreamBadge')}</span>} />
       </div>
       <div className="bot-now">
@@ -137,9 +126,9 @@ function Player({ bot }: { bot: BotInfo }) {
           {STATES[bot.playerState] ? t(`musicBot.state.${STATES[bot.playerState]}`) : bot.state}
         </span>
         <h2 className="yorn-ellipsis" dir="auto">
-          {lineOf(bot.currentTrack || song?.title || t('musicBot.noTrackLoaded'))}
+          {ui.lineOf(bot.currentTrack || song?.title || t('musicBot.noTrackLoaded'))}
         </h2>
-        <OneLine>{sourceText(source, t('musicBot.stream'))}</OneLine>
+        <ui.OneLine>{sourceText(source, t('musicBot.stream'))}</ui.OneLine>
         {isLive ? (
           <span className="bot-live">
             {bot.playerState === PLAYING && <i aria-hidden />}
@@ -207,7 +196,7 @@ function Playlist({ bot: { id, playlist: songs, currentTrackId, playerState } }:
 
   /** The arrow keys lead from song to song. */
   function moveFocus(event: KeyboardEvent<HTMLOListElement>): void {
-    const next = indexAfterKey(event, stop, songs.length);
+    const next = ui.indexAfterKey(event, stop, songs.length);
     if (next === undefined) return;
     event.preventDefault();
     flushSync(() => setReached(songs[next].id));
@@ -222,7 +211,7 @@ function Playlist({ bot: { id, playlist: songs, currentTrackId, playerState } }:
       {songs.length === 0 && (
         <div className="yorn-empty">
           {t('musicBot.playlistEmpty')}
-          <Button onClick={() => mainStore().selectNode(id, 'bot')}>{t('common.refresh')}</Button>
+          <ui.Button onClick={() => mainStore().selectNode(id, 'bot')}>{t('common.refresh')}</ui.Button>
         </div>
       )}
       <ol ref={list} style={{ height: songs.length * SONG_HEIGHT }} onKeyDown={moveFocus}>
@@ -275,7 +264,7 @@ const SongRow = memo(({ song, place, count, isStop, isCurrent, isPlaying, onReac
 
   return (
     <li
-      className={classes('bot-song music-playlist-item', isCurrent && 'is-current')}
+      className={ui.classes('bot-song music-playlist-item', isCurrent && 'is-current')}
       style={{ top: (place - 1) * SONG_HEIGHT, height: SONG_HEIGHT }}
       tabIndex={isStop ? 0 : -1}
       aria-current={isCurrent}
@@ -289,7 +278,7 @@ const SongRow = memo(({ song, place, count, isStop, isCurrent, isPlaying, onReac
     >
       <span className="bot-place">{isPlaying ? <SpriteIcon id="client-player_on" size={12} /> : place}</span>
       <SongPicture address={song.thumbnailUrl} otherwise={<SpriteIcon id="client-music" />} />
-      <TwoLines name={title}>{subtitle}</TwoLines>
+      <ui.TwoLines name={title}>{subtitle}</ui.TwoLines>
       <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
     </li>
   );

@@ -3,29 +3,15 @@ import { useEffect, useId, useRef } from 'react';
 import { orvaneOn } from '../../bridge';
 import type { ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import {
-  Card,
-  Checkbox,
-  type Draft,
-  formatNumber,
-  IconButton,
-  NumberField,
-  Radio,
-  Row,
-  Select,
-  Slider,
-  TextArea,
-  TextField,
-  withUnit,
-} from '../../ui';
+import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import type { ConnectionCall } from '../../window/connection';
 import { IconPicker } from '../shared/IconPicker';
 import * as form from './form';
 
 interface TabProps {
-  draft: Draft<form.ChannelForm>;
-  powers: Draft<form.Powers>;
+  draft: ui.Draft<form.ChannelForm>;
+  powers: ui.Draft<form.Powers>;
 }
 
 interface DescriptionProps extends TabProps {
@@ -68,16 +54,16 @@ function DescriptionField({ draft, waits, channelId, call }: DescriptionProps) {
     });
 
   return (
-    <Row className="channel-description-row">
-      <TextArea
+    <ui.Row className="channel-description-row">
+      <ui.TextArea
         label={t('channelEdit.field.description')}
         rows={3}
         disabled={waits}
         value={draft.value.description}
         onChange={(description) => draft.set({ description })}
       />
-      <IconButton icon="edit" label={t('infoPanel.editDescription')} disabled={waits} onClick={openEditor} />
-    </Row>
+      <ui.IconButton icon="edit" label={t('infoPanel.editDescription')} disabled={waits} onClick={openEditor} />
+    </ui.Row>
   );
 }
 
@@ -94,8 +80,8 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
   const { value, set } = props.draft;
   return (
     <>
-      <Row>
-        <TextField
+      <ui.Row>
+        <ui.TextField
           autoFocus
           name="name"
           label={t('channelEdit.field.name')}
@@ -109,9 +95,9 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
           serverUniqueId={server?.uniqueId ?? undefined}
           onChange={(iconId) => set({ iconId })}
         />
-      </Row>
-      <Row>
-        <TextField
+      </ui.Row>
+      <ui.Row>
+        <ui.TextField
           type="password"
           name="password"
           label={t('channelEdit.field.password')}
@@ -120,19 +106,19 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
           value={password}
           onChange={onPassword}
         />
-        <TextField
+        <ui.TextField
           name="topic"
           label={t('channelEdit.field.topic')}
           maxLength={255}
           value={value.topic}
           onChange={(topic) => set({ topic })}
         />
-      </Row>
+      </ui.Row>
       <DescriptionField {...props} />
       <div className="channel-edit-columns">
-        <Card title={t('channelEdit.section.channelType')}>
+        <ui.Card title={t('channelEdit.section.channelType')}>
           {(['temporary', 'semi-permanent', 'permanent'] as const).map((channelType) => (
-            <Radio
+            <ui.Radio
               key={channelType}
               name="type"
               label={t(`channelEdit.type.${channelType}`)}
@@ -140,16 +126,16 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
               onChange={() => set({ channelType })}
             />
           ))}
-          <Checkbox
+          <ui.Checkbox
             label={t('channelEdit.defaultChannel')}
             title={t('channelEdit.defaultFlagHint')}
             checked={value.isDefault}
             // A server always has a default channel: only making another one the default ends it.
             onChange={(isDefault) => (isDefault || !props.draft.baseline?.isDefault) && set({ isDefault })}
           />
-        </Card>
-        <Card title={t('channelEdit.section.moderation')}>
-          <Select
+        </ui.Card>
+        <ui.Card title={t('channelEdit.section.moderation')}>
+          <ui.Select
             label={t('channelEdit.section.orderAfter')}
             value={value.orderAfterChannelId}
             options={[
@@ -158,12 +144,12 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
             ]}
             onChange={(orderAfterChannelId) => set({ orderAfterChannelId })}
           />
-          <NumberField
+          <ui.NumberField
             label={t('channelEdit.field.neededTalkPower')}
             value={value.neededTalkPower}
             onChange={(neededTalkPower) => set({ neededTalkPower })}
           />
-        </Card>
+        </ui.Card>
       </div>
     </>
   );
@@ -174,9 +160,9 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
   const shown = form.presetOf(value);
   return (
     <>
-      <Card title={t('channelEdit.section.preset')}>
+      <ui.Card title={t('channelEdit.section.preset')}>
         {(['mobile', 'desktop', 'music', 'custom'] as const).map((preset) => (
-          <Radio
+          <ui.Radio
             key={preset}
             name="preset"
             label={t(`channelEdit.preset.${preset}`)}
@@ -184,9 +170,9 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
             onChange={() => preset !== 'custom' && set(form.PRESETS[preset])}
           />
         ))}
-      </Card>
-      <Card title={t('channelEdit.section.customSettings')}>
-        <Select
+      </ui.Card>
+      <ui.Card title={t('channelEdit.section.customSettings')}>
+        <ui.Select
           label={t('channelEdit.field.codec')}
           value={String(value.codec)}
           options={[
@@ -195,7 +181,7 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
           ]}
           onChange={(codec) => set({ codec: Number(codec) || 4 })}
         />
-        <Slider
+        <ui.Slider
           label={t('channelEdit.field.codecQuality')}
           min={1}
           max={10}
@@ -203,9 +189,9 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
           onChange={(codecQuality) => set({ codecQuality })}
         />
         <span className="yorn-hint">
-          {t('channelEdit.bandwidthRequired')} {withUnit(formatNumber(form.bandwidthOf(value), 2), 'KiB/s')}
+          {t('channelEdit.bandwidthRequired')} {ui.withUnit(ui.formatNumber(form.bandwidthOf(value), 2), 'KiB/s')}
         </span>
-      </Card>
+      </ui.Card>
     </>
   );
 }
@@ -223,16 +209,16 @@ export function PermissionsTab({ powers }: TabProps) {
   return (
     <div className="channel-edit-columns">
       {sections.map(([title, names]) => (
-        <Card key={title} title={title} className="channel-powers">
+        <ui.Card key={title} title={title} className="channel-powers">
           {names.map((name) => (
-            <NumberField
+            <ui.NumberField
               key={name}
               label={`${labels[name] ?? t(`channelEdit.power.${name}`)}:`}
               value={powers.value[name]}
               onChange={(power) => powers.set({ [name]: power })}
             />
           ))}
-        </Card>
+        </ui.Card>
       ))}
     </div>
   );
@@ -252,9 +238,9 @@ function Limit<Word extends string>({ title, words, value, onChange }: LimitProp
   const number = useRef(0);
   if (typeof value === 'number') number.current = value;
   return (
-    <Card title={title}>
+    <ui.Card title={title}>
       {words.map((word) => (
-        <Radio
+        <ui.Radio
           key={word}
           name={title}
           label={t(`channelEdit.${word}`)}
@@ -262,22 +248,22 @@ function Limit<Word extends string>({ title, words, value, onChange }: LimitProp
           onChange={() => onChange(word)}
         />
       ))}
-      <Row className="channel-limit">
-        <Radio
+      <ui.Row className="channel-limit">
+        <ui.Radio
           name={title}
           label={t('channelEdit.limited')}
           checked={typeof value === 'number'}
           onChange={() => onChange(number.current)}
         />
-        <NumberField
+        <ui.NumberField
           label=""
           aria-label={title}
           disabled={typeof value !== 'number'}
           value={number.current}
           onChange={onChange}
         />
-      </Row>
-    </Card>
+      </ui.Row>
+    </ui.Card>
   );
 }
 
@@ -293,32 +279,32 @@ export function AdvancedTab({ draft: { value, set }, encryptionMode }: AdvancedP
   const forced = FORCED[encryptionMode];
   return (
     <>
-      <Card title={t('channelEdit.section.otherSettings')}>
-        <TextField
+      <ui.Card title={t('channelEdit.section.otherSettings')}>
+        <ui.TextField
           label={t('channelEdit.field.phoneticName')}
           value={value.phoneticName}
           onChange={(phoneticName) => set({ phoneticName })}
         />
-        <Row>
-          <NumberField
+        <ui.Row>
+          <ui.NumberField
             label={t('channelEdit.field.deleteDelay')}
             unit={t('common.seconds')}
             value={value.deleteDelay}
             onChange={(deleteDelay) => set({ deleteDelay })}
           />
-          <IconButton
+          <ui.IconButton
             icon="refresh"
             label={t('channelEdit.resetTitle')}
             onClick={() => set({ deleteDelay: form.NEW_CHANNEL.deleteDelay })}
           />
-        </Row>
-        <Checkbox
+        </ui.Row>
+        <ui.Checkbox
           label={`${t('channelEdit.voiceEncrypted')}${forced ? ` ${t(forced)}` : ''}`}
           disabled={Boolean(forced)}
           checked={forced ? encryptionMode === 2 : value.encrypted}
           onChange={(encrypted) => set({ encrypted })}
         />
-      </Card>
+      </ui.Card>
       <div className="channel-edit-columns">
         <Limit
           title={t('channelEdit.section.maxUsers')}

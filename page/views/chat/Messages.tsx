@@ -14,14 +14,7 @@ import {
 import { plainText } from '../../services/chat-text/parse';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { findContact, useContactBook } from '../../services/contacts/contacts';
-import {
-  channelLabel,
-  findClient,
-  findClientByUniqueId,
-  findNode,
-  hasFlag,
-  uniqueIdOf,
-} from '../../services/tree/nodes';
+import * as nodes from '../../services/tree/nodes';
 import { mainStore, promptForConnection, useMainStore } from '../../store';
 import { here, isConnected, sameConnection } from '../../store/access';
 import { wordsForAccount } from '../../store/accounts';
@@ -61,12 +54,12 @@ function continues(message: ChatMessage, previous?: ChatMessage): boolean {
 
 /** The unique id comes first: a client id passes to somebody else once its owner has left. */
 function authorNode(tree: TreeNode[], { authorUid, authorClid }: ChatMessage) {
-  return authorUid ? findClientByUniqueId(tree, authorUid) : findClient(tree, authorClid);
+  return authorUid ? nodes.findClientByUniqueId(tree, authorUid) : nodes.findClient(tree, authorClid);
 }
 
 function AuthorAvatar({ message }: { message: ChatMessage }) {
   const node = useMainStore((state) => authorNode(state.tree, message));
-  const uniqueId = message.authorUid || uniqueIdOf(node);
+  const uniqueId = message.authorUid || nodes.uniqueIdOf(node);
   const ignored = findContact(uniqueId, useContactBook())?.ignore.avatar;
   return (
     <Avatar
@@ -127,11 +120,11 @@ const Message = memo(
 async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<void> {
   const [at, stillHere] = [here(), sameConnection()];
   if (!(await confirmRemoval(t('chat.confirmDeleteMessage'), serverLeft()))) return;
-  const channel = findNode(mainStore().tree, channelId);
-  const password = hasFlag(channel, 'password')
+  const channel = nodes.findNode(mainStore().tree, channelId);
+  const password = nodes.hasFlag(channel, 'password')
     ? await promptForConnection({
         title: t('chat.deletePasswordTitle'),
-        label: t('chat.deletePasswordPrompt', { channel: channelLabel(channel!) }),
+        label: t('chat.deletePasswordPrompt', { channel: nodes.channelLabel(channel!) }),
         type: 'password',
       })
     : '';

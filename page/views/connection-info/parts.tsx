@@ -2,26 +2,13 @@
 import './connection-info.css';
 import type { ReactNode } from 'react';
 import { t, useI18n } from '../../i18n';
-import {
-  Badge,
-  Button,
-  Card,
-  classes,
-  CopyButton,
-  formatMilliseconds,
-  LineIcon,
-  type LineIconName,
-  Notice,
-  OneLine,
-  Spacer,
-  WindowLayout,
-} from '../../ui';
+import * as ui from '../../ui';
 import { closeWindow } from '../../bridge';
 import { pushLocalEvent } from '../../store/event-log';
 import * as figures from './figures';
 
 interface FrameProps {
-  icon: LineIconName;
+  icon: ui.LineIconName;
   name: string;
   address?: string;
   /** Stands in place of an address that is not told. */
@@ -39,38 +26,38 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
   const { t } = useI18n();
   const quality = latest && figures.qualityOf(latest);
   return (
-    <WindowLayout
+    <ui.WindowLayout
       className="connection-info"
       header={
         <div className="connection-head yorn-row">
-          <LineIcon name={icon} size={26} />
+          <ui.LineIcon name={icon} size={26} />
           <div>
             <h2 className="yorn-ellipsis" dir="auto">
               {name}
             </h2>
             <div className="connection-address">
-              {address ? <OneLine>{address}</OneLine> : <span className="yorn-hint">{hidden}</span>}
+              {address ? <ui.OneLine>{address}</ui.OneLine> : <span className="yorn-hint">{hidden}</span>}
               {address && (
-                <CopyButton
+                <ui.CopyButton
                   text={address}
                   label={t('connInfo.copyAddress')}
                   onRefused={() => pushLocalEvent(t('connInfo.copyFailed'), 'error')}
                 />
               )}
               {pills.filter(Boolean).map((pill) => (
-                <Badge key={pill}>{pill}</Badge>
+                <ui.Badge key={pill}>{pill}</ui.Badge>
               ))}
             </div>
           </div>
-          <Spacer />
-          {quality && <Badge kind={BADGES[quality]}>{t(`connInfo.quality.${quality}`)}</Badge>}
+          <ui.Spacer />
+          {quality && <ui.Badge kind={BADGES[quality]}>{t(`connInfo.quality.${quality}`)}</ui.Badge>}
         </div>
       }
-      footer={<Button onClick={closeWindow}>{t('common.close')}</Button>}
+      footer={<ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>}
     >
       {children}
-      <Notice kind="error">{latest && error}</Notice>
-    </WindowLayout>
+      <ui.Notice kind="error">{latest && error}</ui.Notice>
+    </ui.WindowLayout>
   );
 }
 
@@ -85,7 +72,7 @@ export function Tiles({ tiles }: { tiles: TileProps[] }) {
   return (
     <div className="connection-tiles">
       {tiles.map(({ label, value, note, tone }) => (
-        <div key={label} className={classes('yorn-panel', tone && `is-${tone}`)}>
+        <div key={label} className={ui.classes('yorn-panel', tone && `is-${tone}`)}>
           <span className="yorn-hint">{label}</span>
           <strong className={value.length > 14 ? 'is-long' : undefined}>{value}</strong>
           {note && <span className="yorn-hint">{note}</span>}
@@ -110,7 +97,7 @@ export function Trend({ samples }: { samples: figures.Sample[] }) {
   const losses = samples.map(({ loss }) => loss);
   const latest = samples.at(-1);
   return (
-    <Card title={t('connInfo.trend')}>
+    <ui.Card title={t('connInfo.trend')}>
       <div className="connection-chart">
         <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none" role="img" aria-label={t('connInfo.trend')}>
           {[0.25, 0.5, 0.75].map((part) => (
@@ -122,20 +109,20 @@ export function Trend({ samples }: { samples: figures.Sample[] }) {
             <polyline className="is-loss" points={figures.linePoints(losses, figures.lossScale(samples))} />
           )}
         </svg>
-        <span className="yorn-hint connection-scale">{formatMilliseconds(scale)}</span>
+        <span className="yorn-hint connection-scale">{ui.formatMilliseconds(scale)}</span>
         {samples.length < 2 && <span className="yorn-hint connection-waits">{t('common.loading')}</span>}
       </div>
       {latest && (
         <div className="connection-legend">
           <span className="is-ping">
-            {t('connInfo.ping')} {formatMilliseconds(latest.ping)}
+            {t('connInfo.ping')} {ui.formatMilliseconds(latest.ping)}
           </span>
           <span className="is-loss">
             {t('connInfo.packetLoss')} {figures.writtenPercent(latest.loss)}
           </span>
         </div>
       )}
-    </Card>
+    </ui.Card>
   );
 }
 

@@ -3,17 +3,7 @@ import { type MouseEvent, useEffect, useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
-import {
-  Button,
-  buttonColumn,
-  type Column,
-  CopyButton,
-  EmptyState,
-  formatDate,
-  joined,
-  LineIcon,
-  TwoLines,
-} from '../../ui';
+import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useCompleted } from '../../window/use-completed';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -57,7 +47,7 @@ export default function PrivilegeKeysWindow() {
     return groupId ? (known?.find(({ id }) => id === groupId)?.name ?? String(groupId)) : '—';
   };
   const kindOf = ({ type, channelId }: PrivilegeKeyEntry) =>
-    joined(
+    ui.joined(
       t(type === CHANNEL_GROUP ? 'privilegeKey.channelGroup' : 'privilegeKey.serverGroup'),
       channelId > 0 && `${t('privilegeKey.channel')} ${channelId}`,
     );
@@ -78,7 +68,7 @@ export default function PrivilegeKeysWindow() {
     else if (choice === 'privilegeKey.delete') await remove(token);
   }
 
-  const columns: Column<PrivilegeKeyEntry>[] = [
+  const columns: ui.Column<PrivilegeKeyEntry>[] = [
     {
       id: 'key',
       label: t('privilegeKey.columnKey'),
@@ -86,7 +76,7 @@ export default function PrivilegeKeysWindow() {
       value: ({ description, token }) => description || token,
       cell: ({ description, token }) => (
         <span title={token}>
-          <TwoLines name={description || t('privilegeKey.noDescription')}>{shortened(token)}</TwoLines>
+          <ui.TwoLines name={description || t('privilegeKey.noDescription')}>{shortened(token)}</ui.TwoLines>
         </span>
       ),
     },
@@ -95,7 +85,7 @@ export default function PrivilegeKeysWindow() {
       label: t('privilegeKey.group'),
       width: 'minmax(0, 2fr)',
       value: groupName,
-      cell: (key) => <TwoLines name={groupName(key)}>{kindOf(key)}</TwoLines>,
+      cell: (key) => <ui.TwoLines name={groupName(key)}>{kindOf(key)}</ui.TwoLines>,
     },
     {
       id: 'created',
@@ -103,9 +93,9 @@ export default function PrivilegeKeysWindow() {
       width: '128px',
       extra: true,
       value: ({ created }) => created ?? 0,
-      cell: ({ created }) => formatDate(created, 'short'),
+      cell: ({ created }) => ui.formatDate(created, 'short'),
     },
-    buttonColumn('copy', t('common.copy'), ({ token }) => <CopyButton text={token} />),
+    ui.buttonColumn('copy', t('common.copy'), ({ token }) => <ui.CopyButton text={token} />),
   ];
 
   const data = useCompleted(keys.data, async (key) => {
@@ -114,9 +104,9 @@ export default function PrivilegeKeysWindow() {
   });
   const chosen = data.find(({ token }) => token === selected);
   const newKey = (
-    <Button disabled={!keys.connection.id || creates} onClick={create}>
-      <LineIcon name="plus" /> {t('privilegeKey.newKey')}
-    </Button>
+    <ui.Button disabled={!keys.connection.id || creates} onClick={create}>
+      <ui.LineIcon name="plus" /> {t('privilegeKey.newKey')}
+    </ui.Button>
   );
   return (
     <ServerTable
@@ -141,7 +131,7 @@ export default function PrivilegeKeysWindow() {
             onDelete={() => remove(chosen.token)}
           />
         ) : (
-          <EmptyState title={t('privilegeKey.noneSelected')}>{t('privilegeKey.noneSelectedHint')}</EmptyState>
+          <ui.EmptyState title={t('privilegeKey.noneSelected')}>{t('privilegeKey.noneSelectedHint')}</ui.EmptyState>
         )
       }
       failed={t('privilegeKey.loadFailed')}

@@ -1,26 +1,15 @@
 import { type ReactNode, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
-import {
-  Button,
-  IconButton,
-  ListState,
-  matchesSearch,
-  Notice,
-  SearchField,
-  Spacer,
-  Table,
-  type TableProps,
-  TableWindow,
-} from '../../ui';
+import * as ui from '../../ui';
 import type { useAction } from '../../window/use-action';
 import type { useConnectionLoader } from '../../window/use-loader';
 
-interface Props<Row, Id extends string | number> extends Omit<TableProps<Row, Id>, 'columns'> {
+interface Props<Row, Id extends string | number> extends Omit<ui.TableProps<Row, Id>, 'columns'> {
   /** Where the rows come from. */
   of: ReturnType<typeof useConnectionLoader<unknown>>;
   /** With what is searched for, so that it can be marked. */
-  columns: TableProps<Row, Id>['columns'] | ((search: string) => TableProps<Row, Id>['columns']);
+  columns: ui.TableProps<Row, Id>['columns'] | ((search: string) => ui.TableProps<Row, Id>['columns']);
   searchLabel: string;
   /** Whether the filters in the toolbar leave it. */
   passes?(row: Row): boolean;
@@ -50,16 +39,16 @@ export function ServerTable<Row, Id extends string | number>(parts: Props<Row, I
   const { of, rows, columns, passes = () => true, textsOf, action } = parts;
   const { t } = useI18n();
   const [search, setSearch] = useState('');
-  const shown = rows.filter((row) => passes(row) && matchesSearch(search, ...textsOf(row)));
+  const shown = rows.filter((row) => passes(row) && ui.matchesSearch(search, ...textsOf(row)));
   const counted = () => t('adminTools.count', { shown: shown.length, total: rows.length });
   const error = action.error || (rows.length > 0 && of.error);
   return (
-    <TableWindow
+    <ui.TableWindow
       toolbar={
         <>
-          <SearchField label={parts.searchLabel} value={search} onChange={setSearch} />
+          <ui.SearchField label={parts.searchLabel} value={search} onChange={setSearch} />
           {parts.toolbar}
-          <IconButton
+          <ui.IconButton
             icon="refresh"
             label={t('common.refresh')}
             disabled={of.loading || action.busy}
@@ -69,26 +58,26 @@ export function ServerTable<Row, Id extends string | number>(parts: Props<Row, I
         </>
       }
       notice={
-        <Notice kind="error" onDismiss={action.error ? () => action.setError('') : undefined}>
+        <ui.Notice kind="error" onDismiss={action.error ? () => action.setError('') : undefined}>
           {error}
-        </Notice>
+        </ui.Notice>
       }
       detail={parts.detail}
       footer={
         <>
           <span className="yorn-hint">{of.data !== undefined && (parts.summary ?? counted)(shown)}</span>
           {parts.options}
-          <Spacer />
-          <Button disabled={action.busy} onClick={closeWindow}>
+          <ui.Spacer />
+          <ui.Button disabled={action.busy} onClick={closeWindow}>
             {t('common.close')}
-          </Button>
+          </ui.Button>
         </>
       }
     >
-      <ListState {...parts} count={rows.length} shown={shown.length}>
-        <Table {...parts} rows={shown} columns={typeof columns === 'function' ? columns(search.trim()) : columns} />
+      <ui.ListState {...parts} count={rows.length} shown={shown.length}>
+        <ui.Table {...parts} rows={shown} columns={typeof columns === 'function' ? columns(search.trim()) : columns} />
         {parts.children}
-      </ListState>
-    </TableWindow>
+      </ui.ListState>
+    </ui.TableWindow>
   );
 }

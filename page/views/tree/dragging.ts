@@ -1,18 +1,7 @@
 import { type DragEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
-import {
-  channelNodeId,
-  clientIdOf,
-  DRAGGED_CLIENT,
-  findNode,
-  findPerson,
-  hasFlag,
-  isClientNode,
-  pathTo,
-  personOf,
-  SERVER_NODE,
-} from '../../services/tree/nodes';
+import * as nodes from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { nodeOf } from './row-events';
@@ -32,20 +21,21 @@ const STEP_MS = 40;
 const stepAfter = (steps: number) => Math.min(steps, 60) / 2;
 
 const isChannel = (node: TreeNode) => node.type === 'channel' && node.id.startsWith('ch-');
-const channelOf = (node: TreeNode) => (isChannel(node) ? node.id : channelNodeId(node.parentId ?? ''));
+const channelOf = (node: TreeNode) => (isChannel(node) ? node.id : nodes.channelNodeId(node.parentId ?? ''));
 
 export const canBeDragged = (node: TreeNode) =>
-  isChannel(node) || (isClientNode(node) && clientIdOf(node) !== undefined);
+  isChannel(node) || (nodes.isClientNode(node) && nodes.clientIdOf(node) !== undefined);
 
 /** `part` is how far down the target's row the pointer is, from 0 to 1. */
 function hintFor(part: number, dragged: TreeNode, target: TreeNode): DropHint | undefined {
-  const headings = [dragged, target].filter((node) => hasFlag(node, 'spacer'));
-  if (isClientNode(dragged))
-    return isClientNode(target) || (isChannel(target) && !headings.length) ? 'contain' : undefined;
-  if (!isChannel(target) || pathTo(mainStore().tree, target.id).some(({ id }) => id === dragged.id)) return undefined;
+  const headings = [dragged, target].filter((node) => nodes.hasFlag(node, 'spacer'));
+  if (nodes.isClientNode(dragged))
+    return nodes.isClientNode(target) || (isChannel(target) && !headings.length) ? 'contain' : undefined;
+  if (!isChannel(target) || nodes.pathTo(mainStore().tree, target.id).some(({ id }) => id === dragged.id))
+    return undefined;
   if (!headings.length) return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
   // A heading is one only at the top level, and has nothing below it.
-  return target.parentId !== SERVER_NODE ? undefined : part <= 0.5 ? 'top' : 'bottom';
+  return target.parentId !== nodes.SERVER_NODE ? undefined : part <= 0.5 ? 'top' : 'bottom';
 }
 
 function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
@@ -59,7 +49,9 @@ function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
 /** Whoever has got the number of somebody who was picked up and has left isn't moved in their place. */
 function asItIsNow(picked: TreeNode): TreeNode | undefined {
   const { tree } = mainStore();
-  return isClientNode(picked) ? findPerson(tree, personOf(picked) ?? {}) : findNode(tree, picked.id);
+  return nodes.isClientNode(picked)
+    ? nodes.findPerson(tree, nodes.personOf(picked) ?? {})
+    : nodes.findNode(tree, picked.id);
 }
 
 interface Point {
@@ -135,7 +127,7 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
       if (!node || !canBeDragged(node) || isMultiSelectHeld(event)) return event.preventDefault();
       const [type, data] = isChannel(node)
         ? [CHANNEL, { channelId: node.id }]
-        : [DRAGGED_CLIENT, { ...personOf(node), fromChannelId: channelOf(node) }];
+        : [nodes.DRAGGED_CLIENT, { ...nodes.personOf(node), fromChannelId: channelOf(node) }];
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';

@@ -1,28 +1,20 @@
 // What of the channel tree a whisper list can hold.
 import type { TreeNode } from '../../contract';
-import {
-  allNodes,
-  channelLabel,
-  channelNumberOf,
-  hasFlag,
-  isClientNode,
-  nicknameOf,
-  uniqueIdOf,
-} from '../../services/tree/nodes';
+import * as nodes from '../../services/tree/nodes';
 import type { WhisperListTarget } from '../../services/whisper/lists';
 
 function targetOf(node: TreeNode, serverKey: string, includeSubchannels: boolean): WhisperListTarget | undefined {
-  if (isClientNode(node)) {
-    const uid = uniqueIdOf(node);
-    if (!uid || !serverKey || hasFlag(node, 'self')) return undefined;
-    return { id: `client:${serverKey}:${uid}`, kind: 'client', label: nicknameOf(node), uid, serverKey };
+  if (nodes.isClientNode(node)) {
+    const uid = nodes.uniqueIdOf(node);
+    if (!uid || !serverKey || nodes.hasFlag(node, 'self')) return undefined;
+    return { id: `client:${serverKey}:${uid}`, kind: 'client', label: nodes.nicknameOf(node), uid, serverKey };
   }
-  const channelId = channelNumberOf(node.id);
+  const channelId = nodes.channelNumberOf(node.id);
   if (node.type !== 'channel' || !channelId || !serverKey) return undefined;
   return {
     id: `channel:${serverKey}:${channelId}`,
     kind: 'channel',
-    label: channelLabel(node),
+    label: nodes.channelLabel(node),
     channelId,
     serverKey,
     ...(includeSubchannels && { includeSubchannels }),
@@ -32,8 +24,8 @@ function targetOf(node: TreeNode, serverKey: string, includeSubchannels: boolean
 /** The node, and on demand every channel below it. */
 export function targetsOf(node: TreeNode, serverKey: string, withSubchannels = false): WhisperListTarget[] {
   const wide = withSubchannels && node.type === 'channel';
-  const nodes = wide ? allNodes([node]).filter(({ type }) => type === 'channel') : [node];
-  return nodes.flatMap((one) => targetOf(one, serverKey, wide) ?? []);
+  const all = wide ? nodes.allNodes([node]).filter(({ type }) => type === 'channel') : [node];
+  return all.flatMap((one) => targetOf(one, serverKey, wide) ?? []);
 }
 
 export function withTargets(targets: WhisperListTarget[], added: WhisperListTarget[]): WhisperListTarget[] {
@@ -53,14 +45,14 @@ export function sourceRows(tree: TreeNode[], filter: Filter, search: string): So
   const wanted = search.trim().toLowerCase();
   const isShown = (node: TreeNode): boolean => {
     if (node.type === 'server') return filter === 'all' && !wanted;
-    const fits = isClientNode(node)
+    const fits = nodes.isClientNode(node)
       ? filter === 'all' || filter === 'clients'
       : node.type === 'channel' && (filter === 'all' || filter === 'channels');
-    return fits && !hasFlag(node, 'self') && node.name.toLowerCase().includes(wanted);
+    return fits && !nodes.hasFlag(node, 'self') && node.name.toLowerCase().includes(wanted);
   };
   const rows: SourceRow[] = [];
-  const visit = (nodes: TreeNode[], depth: number) => {
-    for (const node of nodes) {
+  const visit = (siblings: TreeNode[], depth: number) => {
+    for (const node of siblings) {
       if (isShown(node)) rows.push({ node, depth });
       visit(node.children ?? [], depth + 1);
     }
