@@ -18,11 +18,3 @@ export function keptInSession(key: string): unknown {
     return undefined;
   }
 }
-
-export function sessionKeys(): string[] {
-  try {
-    return Object.keys(sessionStorage);
-  } catch {
-    return [];
-  }
-}
