@@ -35,11 +35,18 @@ GtkLabel* tooltip_label()
 } // namespace
 
 // GTK breaks no long word by itself, and under Wayland it ends the program when a tooltip is wider or higher than
-// 32,767 pixels.
+// 32,767 pixels. Where somebody has just pressed a button a menu may have opened, and none lies over that.
 void bound_tooltips(WebKitWebView* view)
 {
+    const auto pressed = std::make_shared<std::pair<int, int>>(-1, -1);
+    connect(view, "button-press-event", [pressed](GtkWidget*, GdkEventButton* event) -> gboolean {
+        *pressed = {int(event->x), int(event->y)};
+        return false;
+    });
     connect(view, "query-tooltip",
-            [](GtkWidget* widget, gint x, gint y, gboolean by_key, GtkTooltip* tooltip) -> gboolean {
+            [pressed](GtkWidget* widget, gint x, gint y, gboolean by_key, GtkTooltip* tooltip) -> gboolean {
+                if (*pressed == std::pair(x, y))
+                    return false;
                 if (!GTK_WIDGET_GET_CLASS(widget)->query_tooltip(widget, x, y, by_key, tooltip))
                     return false;
                 GtkLabel* label = tooltip_label();
