@@ -74,6 +74,8 @@ void leave_all(App& app, const std::string& window)
             (void)tab->ask({"broadcastvideoleave", {{"bt", join.kind}, {"bid", join.broadcast_id}}});
     for (const std::string& connection_id : owned) {
         if (const TabRef tab = app.directory.find(connection_id)) {
+            if (tab->part<TabMedia>().is_sharing())
+                tab->log(tab->t("log.sharingLost"), session::Level::Warn);
             tab->part<TabMedia>().end_videos();
             (void)tab->ask({"rtcsessionreset"});
         }
