@@ -83,7 +83,7 @@ function NowPlaying({ player }: { player: string }) {
 function Results({ thumbnails, results }: { thumbnails: string; results: FoundVideo[] }) {
   const { t } = useI18n();
   const list = useRef<HTMLElement>(null);
-  useEffect(() => list.current!.scrollIntoView({ block: 'nearest' }), [results]);
+  useEffect(() => list.current!.scrollIntoView(), [results]);
   return (
     <section ref={list} aria-label={t('watchTogether.results')}>
       {results.length === 0 && <EmptyState>{t('watchTogether.noResults')}</EmptyState>}
