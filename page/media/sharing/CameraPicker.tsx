@@ -13,7 +13,7 @@ import { cameraErrorText } from './cameras';
 import type { Share } from './capturing';
 import { type Background, videoPreferences } from './preferences';
 import { start } from './sharing';
-import { closePicker, setStatus, useSharing } from './state';
+import { closePicker, complain, setStatus } from './state';
 
 const IMAGE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,.jpg,.jpeg,.png,.webp,.gif';
 const BACKGROUNDS = [
@@ -39,7 +39,8 @@ function useCameras() {
       .catch((error) => {
         if (over.signal.aborted) return;
         setStatus('camera', 'error');
-        useSharing.setState({ picker: null, message: cameraErrorText(error) });
+        closePicker();
+        complain(cameraErrorText(error));
       });
     return () => over.abort();
   }, [t]);
@@ -76,6 +77,7 @@ export function CameraPicker() {
 
   async function read(chosen?: File) {
     if (!chosen) return;
+    setNotice('');
     setIsReading(true);
     try {
       store('image', await shrinkImage(chosen));

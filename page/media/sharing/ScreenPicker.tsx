@@ -10,7 +10,7 @@ import { Modal } from '../../ui/Modal';
 import { videoPreferences } from './preferences';
 import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
 import { start } from './sharing';
-import { closePicker, fetchRights, useSharing } from './state';
+import { closePicker, complain, fetchRights, useSharing } from './state';
 
 function limitText(maxKbps: number | null | undefined, t: Translate): string {
   if (maxKbps == null) return t('screenShare.limitUnknown', { kbps: limitOf(maxKbps) });
@@ -32,7 +32,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
   const preset = effectivePreset(chosen, limit);
 
   useEffect(() => {
-    orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
+    orvaneInvoke('media:get-setup').then(setSetup, (error) => complain(errorText(error)));
     void fetchRights(here()).then((rights) => rights && useSharing.setState({ rights }));
   }, []);
 

@@ -17,7 +17,9 @@ import {
   type Audience,
   audienceHere,
   closePicker,
+  complain,
   fetchRights,
+  forgive,
   isShared,
   isWith,
   setStatus,
@@ -41,8 +43,6 @@ function show(): void {
   const streams = Object.fromEntries(SLOTS.flatMap((slot) => (shares[slot] ? [[slot, shares[slot].stream]] : [])));
   useSharing.setState({ streams });
 }
-
-const complain = (message: string) => useSharing.setState({ message });
 
 export function dismissMessage(): void {
   complain('');
@@ -77,7 +77,7 @@ async function prepareSound(wanted: boolean): Promise<void> {
   const hasSound = wanted && (await rtc.sendProgramSound().catch(() => false));
   if (!hasSound) rtc.stopProgramSound();
   useSharing.setState({ hasSound });
-  if (wanted && !hasSound) complain(t('screenShare.error.audioUnavailable'));
+  if (wanted && !hasSound) complain(t('screenShare.error.audioUnavailable'), 'screen');
 }
 
 /** After a negotiation: the server may not take it. If it does, nothing says the opposite any more. */
@@ -87,7 +87,7 @@ function checkSound(): void {
   const complaint = t('screenShare.error.audioUnavailable');
   if (rtc.programSoundSsrc()) return message === complaint ? complain('') : undefined;
   void prepareSound(false);
-  complain(complaint);
+  complain(complaint, 'screen');
 }
 
 const changeSound = orderedSender(async (wanted: boolean) => {
@@ -138,7 +138,8 @@ export async function start(choice: Choice): Promise<void> {
   const sharing = useSharing.getState();
   const audience = sharing.picker ?? audienceHere();
   const owner = audience.at;
-  useSharing.setState({ picker: null, message: '' });
+  closePicker();
+  forgive(slot);
   if (!owner.connectionId) {
     setStatus(slot, 'error');
     return complain(t('screenShare.error.cameraFailed'));
@@ -246,6 +247,7 @@ function drop(slot: VideoSlot): void {
   if (!share) return;
   delete shares[slot];
   share.end();
+  if (useSharing.getState().about === slot) forgive(slot);
   rtc.clearVideoTrack(slot);
   if (slot === 'screen') void prepareSound(false);
   rtc.localTrackCount = Math.max(0, rtc.localTrackCount - 1);
@@ -352,7 +354,7 @@ export function followSharing(): () => void {
     }),
     rtc.onProgramSoundLost(() => {
       if (!useSharing.getState().hasSound) return;
-      complain(t('screenShare.error.audioUnavailable'));
+      complain(t('screenShare.error.audioUnavailable'), 'screen');
       changeSound(false).catch((error) => console.warn('[screen-share]', error));
     }),
     orvaneOn('media:on-local-broadcast-ended', ({ connectionId, mode, reason }) => {

@@ -24,6 +24,8 @@ interface SharingState {
   owner: Visit | null;
   isSwitching: boolean;
   message: string;
+  /** What the message is about; nothing for both. */
+  about?: VideoSlot;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
   picker: (Audience & { slot: VideoSlot; replacing: boolean }) | null;
@@ -63,9 +65,16 @@ export function audienceHere(): Audience {
 /** Whether the user is still with them. */
 export const isWith = ({ at, channel }: Audience) => (channelOf(at) || channel) === channel;
 
-/** What went wrong before no longer matters. */
+/** What went wrong there before no longer matters. */
+export function forgive(slot: VideoSlot): void {
+  if ((useSharing.getState().about ?? slot) === slot) complain('');
+}
+
+export const complain = (message: string, about?: VideoSlot) => useSharing.setState({ message, about });
+
 export function choose(slot: VideoSlot, replacing: boolean): void {
-  useSharing.setState({ picker: { slot, replacing, ...audienceHere() }, message: '' });
+  forgive(slot);
+  useSharing.setState({ picker: { slot, replacing, ...audienceHere() } });
 }
 
 export const closePicker = () => useSharing.setState({ picker: null });

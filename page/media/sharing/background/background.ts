@@ -3,7 +3,7 @@ import { t } from '../../../i18n';
 import { deferred } from '../../../lib/deferred';
 import { endTrack } from '../../end-track';
 import { followPreview } from '../../peer/captures';
-import { useSharing } from '../state';
+import { complain } from '../state';
 import type { FromBackground, ToBackground } from './background-worker';
 
 export interface Effect {
@@ -25,7 +25,7 @@ function findWorker(): Worker {
   if (!worker) {
     worker = new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
     worker.addEventListener('message', ({ data }: MessageEvent<FromBackground>) => {
-      if (data.isGuessed) useSharing.setState({ message: t('screenShare.backgroundGuessed') });
+      if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
     });
   }
   return worker;
