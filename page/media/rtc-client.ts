@@ -40,7 +40,8 @@ const BUSY_WAIT_MS = 8000;
 const ANSWER_WAIT_MS = 12000;
 const RESET_PAUSE_MS = 10000;
 const AUDIO_SECTIONS = 8;
-const MORE_VIDEO_SECTIONS = 6;
+/** So many can be watched, unless a server adds some. */
+export const MORE_VIDEO_SECTIONS = 6;
 
 /** What the server's assignments call the kinds of streams. */
 enum Media {

@@ -89,13 +89,14 @@ test('screens and cameras are seen by others', async (t) => {
   });
 
   await step('a connection that dies is made anew by itself', async () => {
-    await server.cutVideo('Bob');
-    await until(
-      async () => (await server.heard()).some((line) => line.startsWith('rtcsessionreset')),
-      'a reset',
-      15_000,
-    );
-    await shows(bob, 'Ann', BLUE, ...corner);
+    const resets = async () => (await server.heard()).filter((line) => line.startsWith('rtcsessionreset')).length;
+    for (const name of ['Bob', 'Ann']) {
+      const before = await resets();
+      await server.cutVideo(name);
+      await until(async () => (await resets()) > before, 'a reset', 15_000);
+      await sleep(2000); // so long the last picture may stay of what has gone
+      await shows(bob, 'Ann', BLUE, ...corner);
+    }
   });
 
   await step('a screen that is no longer shared is gone', async () => {

@@ -2,6 +2,7 @@
 import { useEffect, useReducer } from 'react';
 import { useMainStore } from '../../store';
 import { type RemoteSound, rtc } from '../rtc-client';
+import { personKey } from './broadcasts';
 import { useWatching } from './watching';
 
 /** 0 to 1. What may be anybody's is silent while any shared screen is muted. */
@@ -12,7 +13,7 @@ function volumeOf(
   const watchedScreens = Object.values(watched).filter(({ broadcast }) => broadcast.type === 1);
   if (role === 'unknown') return watchedScreens.some(({ broadcast }) => muted[broadcast.clientId]) ? 0 : 1;
   const isWatched = watchedScreens.some(({ broadcast }) => broadcast.clientId === clientId);
-  return role === 'share' && isWatched && !muted[clientId!] ? (volumes[clientId!] ?? 1) : 0;
+  return role === 'share' && isWatched && !muted[clientId!] ? (volumes[personKey(clientId!)] ?? 1) : 0;
 }
 
 export function useSounds(): RemoteSound[] {

@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { useMediaPanel } from '../../store/media-panel';
 import { Button, classes, IconButton, initials, Range } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { type Broadcaster, keyOf } from './broadcasts';
+import { type Broadcaster, keyOf, personKey } from './broadcasts';
 import { Picture } from '../Picture';
 import { useSounds } from './ShareSound';
 import { shareSound, stop } from '../sharing/sharing';
@@ -103,15 +103,15 @@ export function useKinds() {
 function ShareVolume({ clientId }: { clientId: number }) {
   const { t } = useI18n();
   const muted = useWatching((state) => state.muted[clientId] ?? false);
-  const volume = Math.round(100 * useWatching((state) => state.volumes[clientId] ?? 1));
-  const change = (name: 'muted' | 'volumes', value: boolean | number) =>
-    useWatching.setState((old) => ({ [name]: { ...old[name], [clientId]: value } }));
+  const person = personKey(clientId);
+  const volume = Math.round(100 * useWatching((state) => state.volumes[person] ?? 1));
+  const { setState } = useWatching;
   return (
     <>
       <IconButton
         label={muted ? t('channelVideo.unmuteShareAudio') : t('channelVideo.muteShareAudio')}
         pressed={muted}
-        onClick={() => change('muted', !muted)}
+        onClick={() => setState((old) => ({ muted: { ...old.muted, [clientId]: !muted } }))}
       >
         <SpriteIcon id={muted ? 'client-output_muted' : 'client-volume'} />
       </IconButton>
@@ -119,7 +119,7 @@ function ShareVolume({ clientId }: { clientId: number }) {
         aria-label={t('channelVideo.shareVolume', { percent: volume })}
         value={volume}
         disabled={muted}
-        onChange={(percent) => change('volumes', percent / 100)}
+        onChange={(percent) => setState((old) => ({ volumes: { ...old.volumes, [person]: percent / 100 } }))}
       />
     </>
   );

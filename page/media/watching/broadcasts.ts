@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { orvaneFollow } from '../../bridge';
 import type { ChannelVideoBroadcast } from '../../contract';
-import { clientIdOf, ownNode } from '../../services/tree/nodes';
+import { clientIdOf, findClient, ownNode, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { here, isOfActiveConnection } from '../../store/access';
 
@@ -22,6 +22,9 @@ export function ownClientId(): number {
   const own = ownNode(mainStore().tree);
   return (own && clientIdOf(own)) ?? 0;
 }
+
+/** Stays theirs when the client's number passes to somebody else. */
+export const personKey = (clientId: number) => uniqueIdOf(findClient(mainStore().tree, clientId)) ?? `${clientId}`;
 
 /** Without the user's own. */
 function broadcastersIn(list: readonly ChannelVideoBroadcast[], own: number): Broadcaster[] {

@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { useMediaPanel } from '../../store/media-panel';
 import { useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
 import { homeTree, startConnected } from '../../testing/server';
 import { useSharing } from '../sharing/state';
-import { keyOf, useBroadcasts } from './broadcasts';
+import { keyOf, personKey, useBroadcasts } from './broadcasts';
 import { followWatching, leave, useWatching, watch } from './watching';
 
 test('cameras are watched by themselves once there is a dock for them', async () => {
@@ -47,6 +48,27 @@ test('the own camera is not watched, though the list of cameras comes before the
   end();
 });
 
+test('a watched screen that its line has ended shows anew by itself, one that its viewer has left does not', async () => {
+  await startConnected();
+  backEnd.answer('media:open-road', () => new Promise(() => {}));
+  const screen = { broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast;
+  const shown = () => Object.values(useWatching.getState().watched).map(({ broadcast }) => broadcast.broadcastId);
+  useBroadcasts.setState({ list: [screen] });
+  const end = followWatching();
+  void watch(screen).catch(() => {});
+  vi.useFakeTimers();
+  useBroadcasts.setState({ list: [] });
+  useBroadcasts.setState({ list: [{ ...screen, broadcastId: 6 }] });
+  await vi.advanceTimersByTimeAsync(1300);
+  expect(shown()).toEqual([6]);
+  leave(keyOf({ ...screen, broadcastId: 6 }));
+  useBroadcasts.setState({ list: [] });
+  useBroadcasts.setState({ list: [{ ...screen, broadcastId: 7 }] });
+  expect(shown()).toEqual([]);
+  vi.useRealTimers();
+  end();
+});
+
 test('while a broadcast is about to begin, nothing is watched on another server, which would get its pictures', async () => {
   await startConnected();
   useSharing.setState({ owner: { connectionId: 'b', visit: 1 } });
@@ -63,14 +85,16 @@ test('what went wrong is forgotten with the connection that it was about', () =>
   expect(useWatching.getState().error).toBe('');
 });
 
-test("the sound of somebody's screen is muted only while it is watched", async () => {
+test("the sound of somebody's screen is muted only while it is watched, but stays as loud as it was set", async () => {
   await startConnected();
   const screen = { broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast;
   void watch(screen);
-  useWatching.setState({ muted: { 2: true, 3: true }, volumes: { 2: 0.5 } });
+  const volumes = { [personKey(2)]: 0.5 };
+  useWatching.setState({ muted: { 2: true, 3: true }, volumes });
   leave(keyOf(screen));
-  const { muted, volumes } = useWatching.getState();
-  expect({ muted, volumes }).toEqual({ muted: { 3: true }, volumes: {} });
+  expect(useWatching.getState()).toMatchObject({ muted: { 2: false, 3: true }, volumes });
+  useMainStore.setState({ tree: homeTree() });
+  expect(volumes).toHaveProperty(personKey(2));
 });
 
 test('the page of videos stays in front while there is a room to join', () => {

@@ -9,7 +9,7 @@ import { useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
-import { type Pictures, rtc } from '../rtc-client';
+import { MORE_VIDEO_SECTIONS, type Pictures, rtc } from '../rtc-client';
 import { useSharing } from '../sharing/state';
 
 interface Watched extends Pictures {
@@ -21,9 +21,10 @@ interface WatchingState {
   /** The server that the watched broadcasts are on. */
   at: Visit | null;
   error: string;
-  /** By client: whether the sound of a shared screen is off, and how loud it is, 0 to 1. */
+  /** By client: whether the sound of a shared screen is off. */
   muted: Record<number, boolean>;
-  volumes: Record<number, number>;
+  /** By person, see `personKey`: how loud it is, 0 to 1. */
+  volumes: Record<string, number>;
 }
 
 const STREAM_WAIT_MS = 15_000;
@@ -31,6 +32,8 @@ const GONE_MS = 1200;
 const SECOND_FAILURE_MS = 30_000;
 /** Before the next camera. */
 const AFTER_FAILURE_MS = 1000;
+/** So soon a screen is shown anew whose line was mended. */
+const MENDED_WITHIN_MS = 15_000;
 
 export const useWatching = create<WatchingState>(() => ({
   watched: {},
@@ -47,6 +50,10 @@ const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({ broadcastId, ty
 
 /** Cameras that were once watched by themselves; the user may have stopped them since. */
 const seenCameras = new Set<string>();
+/** Those that didn't show at the first attempt. */
+const failedCameras = new Set<string>();
+/** When a watched screen has ended, by client, and not by the viewer's wish. */
+const endedScreens = new Map<number, number>();
 let failedAt = -Infinity;
 
 function setWatched(watched: WatchingState['watched']): void {
@@ -107,19 +114,13 @@ export async function watch(broadcast: ChannelVideoBroadcast): Promise<void> {
   await join(key, entry);
 }
 
-/** The client's number passes to somebody else, who must not be silent from the start. */
-function forgetSound(clientId: number): void {
-  const { [clientId]: _muted, ...muted } = state().muted;
-  const { [clientId]: _volume, ...volumes } = state().volumes;
-  set({ muted, volumes });
-}
-
 function forget(key: string, tellServer: boolean): void {
   const entry = state().watched[key];
   if (!entry) return;
   const broadcast = ref(entry.broadcast);
   put(key, null);
-  if (entry.broadcast.type === 1) forgetSound(entry.broadcast.clientId);
+  // The client's number passes to somebody else, who must not be silent from the start.
+  if (entry.broadcast.type === 1) set({ muted: { ...state().muted, [entry.broadcast.clientId]: false } });
   // Before the session ends.
   if (tellServer) orvaneInvoke('media:leave-broadcast', broadcast).catch(() => {});
   rtc.releaseIfIdle();
@@ -138,7 +139,8 @@ export function explain(error: unknown): void {
     : isVideoBroadcastGoneError(error)
       ? t('channelVideo.broadcastGone')
       : errorText(error);
-  set({ error: text });
+  const isFull = rtc.remoteWatchCount >= MORE_VIDEO_SECTIONS;
+  set({ error: isFull ? `${text.replace(/\.?$/, '.')} ${t('channelVideo.full')}` : text });
 }
 
 export async function watchAllOf({ screen, camera }: Broadcaster): Promise<void> {
@@ -154,32 +156,39 @@ export function leaveAllOf({ screen, camera }: Broadcaster): void {
   for (const broadcast of [screen, camera]) if (broadcast) leave(keyOf(broadcast));
 }
 
-function nextCamera(): ChannelVideoBroadcast | undefined {
+function nextToWatch(): ChannelVideoBroadcast | undefined {
   const own = ownClientId();
+  const { owner } = useSharing.getState();
   // The tree may come after the list, and one of them may be the user's own.
-  if (!useMediaPanel.getState().slot || !own) return undefined;
-  const isNew = (key: string) => !seenCameras.has(key) && !isWatched(key);
-  const { list } = useBroadcasts.getState();
-  return list.find((it) => it.type === 0 && it.clientId !== own && isNew(keyOf(it)));
+  if (!own || (owner && !isShown(owner))) return undefined;
+  const hasPlace = useMediaPanel.getState().slot && rtc.remoteWatchCount < MORE_VIDEO_SECTIONS - 1;
+  const isWanted = (it: ChannelVideoBroadcast) =>
+    it.type === 0
+      ? hasPlace && !seenCameras.has(keyOf(it))
+      : performance.now() - (endedScreens.get(it.clientId) ?? -Infinity) < MENDED_WITHIN_MS;
+  return useBroadcasts.getState().list.find((it) => it.clientId !== own && !isWatched(keyOf(it)) && isWanted(it));
 }
 
 /**
- * Cameras show by themselves in the side panel's dock, each once; a screen waits for its viewer. One after the other:
- * servers ban whoever asks for many at a time.
+ * Cameras show by themselves in the side panel's dock, each once, and leave a place for a screen, which waits for its
+ * viewer. One after the other: servers ban whoever asks for many at a time.
  */
-function cameraWatcher() {
+function automaticWatcher() {
   let isBusy = false;
   let isOver = false;
   async function look(): Promise<void> {
     if (isBusy) return;
     isBusy = true;
-    for (let next; !isOver && (next = nextCamera());) {
+    for (let next; !isOver && (next = nextToWatch());) {
       const key = keyOf(next);
       seenCameras.add(key);
+      endedScreens.delete(next.clientId);
       try {
         await watch(next);
       } catch (error) {
         console.warn(`[channel-video] auto-watch camera ${key} failed`, error);
+        if (!failedCameras.has(key)) seenCameras.delete(key);
+        failedCameras.add(key);
         await new Promise((done) => setTimeout(done, AFTER_FAILURE_MS));
       }
     }
@@ -187,21 +196,25 @@ function cameraWatcher() {
   }
   const end = () => {
     isOver = true;
-    seenCameras.clear();
+    for (const known of [seenCameras, failedCameras, endedScreens]) known.clear();
   };
   return { look: () => void look(), end };
 }
 
-function leaveThoseGone(): () => void {
+/** `onLeft` is called once they are. */
+function leaveThoseGone(onLeft: () => void): () => void {
   const listed = new Set(useBroadcasts.getState().list.map(keyOf));
   const gone = Object.keys(state().watched).filter((key) => !listed.has(key));
   if (gone.length === 0) return () => {};
   const leaveGone = () => {
     for (const key of gone) {
+      const { type, clientId } = state().watched[key]?.broadcast ?? {};
       leave(key);
       // It wasn't the user who stopped it, so it shows again should it come back.
       seenCameras.delete(key);
+      if (type === 1) endedScreens.set(clientId!, performance.now());
     }
+    onLeft();
   };
   const timer = setTimeout(leaveGone, GONE_MS);
   return () => clearTimeout(timer);
@@ -215,7 +228,7 @@ async function joinAgain(): Promise<void> {
   failedAt = performance.now();
   if (again) {
     console.warn('[channel-video] transport failed again — stopped watching');
-    return set({ watched: {}, at: null, muted: {}, volumes: {}, error: t('channelVideo.noStream') });
+    return set({ watched: {}, at: null, muted: {}, error: t('channelVideo.noStream') });
   }
   const fresh = entries.map(([key, { broadcast }]) => [key, { broadcast: { ...broadcast }, stream: null }] as const);
   set({ watched: Object.fromEntries(fresh) });
@@ -229,9 +242,9 @@ async function joinAgain(): Promise<void> {
 
 /** Until the result is called, which leaves everything. */
 export function followWatching(): () => void {
-  const cameras = cameraWatcher();
-  let cancel = leaveThoseGone();
-  cameras.look();
+  const automatic = automaticWatcher();
+  let cancel = leaveThoseGone(automatic.look);
+  automatic.look();
   const ends = [
     rtc.onRemoteVideo(({ clientId, type, ...pictures }) => {
       for (const [key, { broadcast }] of Object.entries(state().watched)) {
@@ -243,16 +256,17 @@ export function followWatching(): () => void {
     }),
     useBroadcasts.subscribe(() => {
       cancel();
-      cancel = leaveThoseGone();
-      cameras.look();
+      cancel = leaveThoseGone(automatic.look);
+      automatic.look();
     }),
-    useMainStore.subscribe((now, before) => now.tree !== before.tree && before.tree.length === 0 && cameras.look()),
-    useMediaPanel.subscribe((now, before) => now.slot !== before.slot && cameras.look()),
+    useMainStore.subscribe((now, before) => now.tree !== before.tree && before.tree.length === 0 && automatic.look()),
+    useSharing.subscribe((now, before) => now.owner !== before.owner && automatic.look()),
+    useMediaPanel.subscribe((now, before) => now.slot !== before.slot && automatic.look()),
   ];
   return () => {
     cancel();
     ends.forEach((end) => end());
-    cameras.end();
+    automatic.end();
     leaveAll();
     set({ error: '' });
   };
