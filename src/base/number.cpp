@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <glib.h>
-#include <string>
 
 namespace orvane_yorn {
 

@@ -1,6 +1,5 @@
 #include "features/permissions/readers.hpp"
 
-#include "base/number.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 #include "features/plugins/host.hpp"
 
 #include "base/system.hpp"
-#include "base/text.hpp"
 #include "desktop/page_view.hpp"
 #include "features/audio/audio.hpp"
 #include "features/plugins/paths.hpp"

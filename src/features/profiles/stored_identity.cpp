@@ -3,7 +3,6 @@
 #include "base/number.hpp"
 #include "base/payload.hpp"
 #include "base/system.hpp"
-#include "base/text.hpp"
 
 namespace orvane_yorn::features::profiles::identities {
 namespace {
