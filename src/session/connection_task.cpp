@@ -194,12 +194,11 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away = false;
         tab.away_message.clear();
         tab.part<Commander>().is_on = false;
-        restore_away_audio(tab, false);
-        if (tab.connection_count == 0)
-            return_microphone(tab);
+        release_microphone(tab);
     }
     tab.directory.emit_connection_list();
     audio_changed(tab.directory);
+    say_if_microphone_waits(tab.directory);
     send_notice(tab, verdict);
 }
 

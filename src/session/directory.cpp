@@ -81,7 +81,7 @@ bool Directory::any_connected() const
     return std::ranges::any_of(tabs, &Tab::connected);
 }
 
-TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool beside_others)
+TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone)
 {
     TabRef tab = std::make_shared<Tab>(*this, std::move(id));
     tab->address = params.address;
@@ -89,7 +89,7 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->nickname = params.nickname;
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
-    set_first_audio_flags(*tab, beside_others);
+    set_first_audio_flags(*tab, takes_microphone);
     tabs.push_back(tab);
     active = tab->id;
     emit_connection_list();
@@ -104,9 +104,11 @@ void Directory::set_active(std::string_view id)
     const TabRef tab = find(id);
     if (!tab)
         return;
+    const TabRef left = active_tab();
     active = id;
-    turn_microphone_to(*tab);
     show_active_tab(*this);
+    if (left && !left->busy())
+        say_if_microphone_waits(*this);
 }
 
 void Directory::close_link(std::string_view id)
@@ -121,6 +123,7 @@ void Directory::close_link(std::string_view id)
     tab->tasks.end();
     outbox.withdraw(tab->id);
     drop_voice(*tab);
+    release_microphone(*tab);
     if (tab->attempt)
         tasks.spawn(say_goodbye(this, std::move(tab->attempt)));
     hooks.on_closed(*tab);
@@ -132,12 +135,10 @@ void Directory::close_tab(std::string_view id)
     if (!tab)
         return;
     close_link(tab->id);
-    return_microphone(*tab, tab->connection_count == 0);
     if (!active_tab())
         active = tabs.empty() ? "" : tabs.back()->id;
     show_active_tab(*this, tab->id);
-    if (const TabRef shown = active_tab(); shown && shown->muted_for == tab->id)
-        shown->log(shown->t("log.microphoneWaits"));
+    say_if_microphone_waits(*this);
 }
 
 void Directory::close_all()

@@ -33,7 +33,6 @@ struct Hooks {
 struct PreferredAudio {
     bool input_muted = false;
     bool output_muted = false;
-    bool mic_muted_before_deafen = false;
 
     bool operator==(const PreferredAudio&) const = default;
 };
@@ -49,8 +48,8 @@ public:
     TabRef active_tab() const { return find(active); }
     bool any_connected() const;
 
-    // A new, active tab that begins to connect. `beside_others`: it is an additional one, and takes the microphone.
-    TabRef open_tab(link::ConnectParams params, std::string id, std::string label, bool beside_others);
+    // A new, active tab that begins to connect. `takes_microphone`: also from the tab that has it.
+    TabRef open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone = true);
     // An unknown id changes nothing.
     void set_active(std::string_view id);
 
@@ -74,7 +73,10 @@ public:
 
     std::vector<TabRef> tabs; // in the order of opening
     std::string active; // the id of the tab that the user looks at
-    std::string transmit; // the id of the tab that gets the own voice
+    // The ids of the tabs that are to hear the user: the last does. Those before it get the microphone back should its
+    // server not let them in. Whoever switches it writes all of this anew, so nothing that was before opens it again.
+    std::vector<std::string> microphone;
+    std::string transmit; // the id of the tab that gets the own voice: the same one, while it can
     Whispers whispers;
     PreferredAudio preferred;
     // As the people on all servers are to be told.

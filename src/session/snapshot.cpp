@@ -64,8 +64,8 @@ tree::TreeInput tree_input(const Tab& tab)
     return {.server = tab,
             .server_name = tab.server_title(),
             .decode_activity = tab.directory.hooks.decode_activity,
-            .own_input_muted = tab.input_muted,
-            .own_output_muted = tab.output_muted,
+            .own_input_muted = tab.input_muted(),
+            .own_output_muted = tab.output_muted(),
             .deafened = tab.viewer_deafened()};
 }
 

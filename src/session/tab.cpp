@@ -163,9 +163,14 @@ const Row* Tab::client_with_uid(std::string_view unique_id) const
     return found == clients.end() ? nullptr : &*found;
 }
 
+bool Tab::input_muted() const
+{
+    return output_muted() || directory.microphone.empty() || directory.microphone.back() != id;
+}
+
 bool Tab::viewer_deafened() const
 {
-    return output_muted || flag(clients[own_client_id], "client_output_muted");
+    return output_muted() || flag(clients[own_client_id], "client_output_muted");
 }
 
 std::optional<std::int64_t> Tab::server_uptime_seconds() const

@@ -34,6 +34,8 @@ enum class LogKind {
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
+
+    bool operator==(const MuteState&) const = default;
 };
 
 // One server connection and what it mirrors of its server. Lives on the core.
@@ -77,6 +79,10 @@ public:
     const std::string& server_title() const { return server_name.empty() ? address : server_name; }
     // Null when nobody in view has it.
     const Row* client_with_uid(std::string_view unique_id) const;
+    // As its server and the page see it.
+    MuteState mute_state() const { return {input_muted(), output_muted()}; }
+    bool input_muted() const;
+    bool output_muted() const { return deafened || away; }
     bool viewer_deafened() const;
     std::optional<std::int64_t> server_uptime_seconds() const;
 
@@ -126,11 +132,7 @@ public:
 
     bool away = false;
     std::string away_message;
-    bool input_muted = false;
-    bool output_muted = false;
-    bool mic_muted_before_deafen = false;
-    std::optional<MuteState> away_saved_audio;
-    std::string muted_for; // the id of the tab that has the open microphone in place of this one
+    bool deafened = false; // by the user
 
     // What the server says while the client is entering or leaving, for the connection task.
     tree::Table pending_channels{"cid"};

@@ -1,7 +1,6 @@
 #include "session/way_back.hpp"
 
 #include "session/attempt.hpp"
-#include "session/audio.hpp"
 
 namespace orvane_yorn::session {
 
@@ -19,10 +18,7 @@ WayBack way_back(Tab& tab)
         return tab.part<WayBack>();
     if (!tab.busy()) // thrown out
         return {};
-    const MuteState muted = tab.away_saved_audio.value_or(MuteState{tab.input_muted, tab.output_muted});
-    WayBack way{tab.part<WayIn>().params,
-                tab.server_title(),
-                {muted.input_muted, muted.output_muted, tab.mic_muted_before_deafen}};
+    WayBack way{tab.part<WayIn>().params, tab.server_title()};
     way.params.nickname = chosen_nickname(tab);
     way.params.privilege_key.clear();
     lead_to_own_channel(way.params, tab);
@@ -41,14 +37,8 @@ void go_back(Tab& tab)
     Directory& directory = tab.directory;
     WayBack way = way_back(tab);
     directory.close_link(tab.id);
-    // Who spoke to another server's people goes on speaking to them, and what was muted since stays so.
-    if (way.audio.input_muted)
-        return_microphone(tab);
-    const PreferredAudio preferred = directory.preferred;
-    directory.preferred = {way.audio.input_muted || preferred.input_muted,
-                           way.audio.output_muted || preferred.output_muted, way.audio.mic_muted_before_deafen};
+    // Who spoke to another server's people goes on speaking to them.
     const TabRef next = directory.open_tab(way.params, tab.id, way.server, false);
-    directory.preferred = preferred;
     next->part<WayBack>() = std::move(way);
 }
 

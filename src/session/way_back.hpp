@@ -12,7 +12,6 @@ struct WayIn {
 struct WayBack {
     link::ConnectParams params;
     std::string server; // its name; "" when there is no way
-    PreferredAudio audio; // as it was there
 };
 
 // After a time on the server the way leads to the same people.

@@ -151,8 +151,6 @@ void begin_whisper(Directory& directory, Wish wish)
     if (wish.listeners.empty() && wish.list_id.empty() && std::ranges::any_of(wishes, is_theirs))
         return warn_of_nobody(directory);
     std::erase_if(wishes, is_theirs);
-    if (const TabRef tab = wish.tab.lock(); tab && wish.is_users_own)
-        keep_microphone(*tab);
     look_up(wish, directory.whispers);
     const bool reaches = reaches_somebody(wish), is_users_own = wish.is_users_own;
     // What isn't shown is for all speech that nothing else is wished for.
@@ -162,7 +160,7 @@ void begin_whisper(Directory& directory, Wish wish)
         return;
     if (!reaches)
         return warn_of_nobody(directory);
-    if (const TabRef active = directory.active_tab(); active && active->input_muted)
+    if (const TabRef active = directory.active_tab(); active && active->input_muted())
         warn(directory, {{"code", "mic_muted"}, {"message", directory.texts.t("event.whisperMicMuted")}});
     else if (!directory.hardware.microphone)
         warn_of_silence(directory);

@@ -101,8 +101,8 @@ const Way ways[] = {
     {"Muting", press, command("voice:set-muted", true), command("voice:set-muted", false)},
     {"MutingAWhisper", whisper, command("voice:set-muted", true), command("voice:set-muted", false)},
     {"Deafening", press, command("voice:set-deafened", true), command("voice:set-deafened", false)},
-    {"GoingAway", press, [](Private& user) { session::apply_away_audio(*user.rig.app->directory.active_tab()); },
-     [](Private& user) { session::restore_away_audio(*user.rig.app->directory.active_tab(), true); }},
+    {"GoingAway", press, [](Private& user) { user.rig.begin("connection:set-away", {{"away", true}}); },
+     [](Private& user) { user.rig.begin("connection:set-away"); }},
     {"LettingGo", press, command("voice:set-ptt-held", false)},
     {"LettingGoWhileThePageHangs", press,
      [](Private& user) {

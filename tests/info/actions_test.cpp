@@ -73,24 +73,24 @@ TEST_F(Info, AwayHoldsWhateverTheServerSaysAndRemembersItsMessageUntilTheReturn)
     rig.get("connection:set-away", {{"away", true}, {"message", "tea"}});
     rig.get("connection:set-away", {{"away", true}});
     EXPECT_EQ(sent(), "clientupdate client_away=1 client_away_message=tea");
-    EXPECT_TRUE(tab->away && tab->input_muted && tab->output_muted);
+    EXPECT_TRUE(tab->away && tab->input_muted() && tab->output_muted());
     rig.get("connection:set-away", {{"message", "ignored"}});
     EXPECT_EQ(sent(), "clientupdate client_away=0 client_away_message");
-    EXPECT_FALSE(tab->away || tab->input_muted || tab->output_muted);
+    EXPECT_FALSE(tab->away || tab->input_muted() || tab->output_muted());
     EXPECT_THAT(cues(), ElementsAre("away_activated", "away_deactivated"));
 }
 
-TEST_F(Info, AwayOnAllTabsWaitsForNoServerAndGivesTheMicrophoneBackToTheActiveTab)
+TEST_F(Info, AwayOnAllTabsWaitsForNoServerAndGivesTheMicrophoneBackToTheTabThatHadIt)
 {
     unanswered = {"clientupdate"};
     const TabRef second = rig.add_tab("second"), third = rig.add_tab("third");
-    rig.app->directory.active = second->id;
+    rig.app->directory.microphone = {second->id};
     rig.begin("connection:set-away", {{"away", true}, {"all", true}});
-    EXPECT_TRUE(tab->input_muted && second->input_muted && third->input_muted);
+    EXPECT_TRUE(tab->input_muted() && second->input_muted() && third->input_muted());
     EXPECT_EQ(sent(), "clientupdate client_away=1 client_away_message");
     rig.begin("connection:set-away", {{"all", true}});
-    EXPECT_TRUE(tab->input_muted && !second->input_muted && third->input_muted);
-    EXPECT_FALSE(tab->away || tab->output_muted || third->away);
+    EXPECT_TRUE(tab->input_muted() && !second->input_muted() && third->input_muted());
+    EXPECT_FALSE(tab->away || tab->output_muted() || third->away);
 }
 
 TEST_F(Info, TypingNoticesNameTheirSender)

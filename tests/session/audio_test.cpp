@@ -15,9 +15,7 @@ struct Microphone : Session {
             } else if (key == 'd' || key == 'D') {
                 session::set_deafened(directory, on);
             } else {
-                Tab& tab = *directory.active_tab();
-                tab.away = on;
-                on ? session::apply_away_audio(tab) : session::restore_away_audio(tab, true);
+                rig.get("connection:set-away", {{"away", on}});
             }
         }
     }
@@ -25,8 +23,11 @@ struct Microphone : Session {
     // As that server was last told: microphone, then speakers.
     std::string told(std::size_t server)
     {
-        const Row row = rig.connections.at(server)->asked("clientupdate").back().row;
-        return arg(row, "client_input_muted") + arg(row, "client_output_muted");
+        std::string flags;
+        for (const codec::ParsedCommand& update : rig.connections.at(server)->asked("clientupdate"))
+            if (update.row.contains("client_input_muted"))
+                flags = arg(update.row, "client_input_muted") + arg(update.row, "client_output_muted");
+        return flags;
     }
 
     // Which connection got the frame: "0", "1", or "" for none.
@@ -73,7 +74,7 @@ TEST_F(Microphone, TheChoiceOutlastsTheProgram)
               "{\n  \"inputMuted\": true,\n  \"outputMuted\": false,\n  \"micMutedBeforeDeafen\": false\n}");
     directory.preferred = {};
     directory.start();
-    EXPECT_TRUE(dial()->input_muted);
+    EXPECT_TRUE(dial()->input_muted());
 
     put_file(file, R"({"inputMuted": true, "outputMuted": "yes"})");
     EXPECT_EQ(session::load_preferred_audio(rig.app->store), session::PreferredAudio());
@@ -89,7 +90,7 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     EXPECT_TRUE(rig.voice->view.muted && rig.voice->view.mic_elsewhere);
     EXPECT_EQ(speak(), "1");
     press("M");
-    EXPECT_TRUE(two->input_muted);
+    EXPECT_TRUE(two->input_muted());
     EXPECT_EQ(speak(), "0");
 
     // A tab that was away and ends doesn't take the microphone from the one in use.
@@ -98,16 +99,16 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     press("M");
     rig.connections[0]->say("notifyclientleftview clid=1 reasonid=5");
     rig.loop.settle();
-    EXPECT_TRUE(one->input_muted && !one->output_muted);
+    EXPECT_TRUE(one->input_muted() && !one->output_muted());
     EXPECT_EQ(speak(), "1");
 
     // A tab that is used again starts open, so the others close.
     connect();
-    EXPECT_TRUE(two->input_muted);
+    EXPECT_TRUE(two->input_muted());
     EXPECT_EQ(speak(), "2");
 }
 
-TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
+TEST_F(Microphone, OnlyAFailedAttemptGivesItBack)
 {
     using Ending = std::function<void(const TabRef&)>;
     const Ending kick = [&](const TabRef&) {
@@ -128,39 +129,16 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
             EXPECT_EQ(told(0), "10");
             if (is_muted)
                 press("m");
+            rig.lines.clear();
             end(two);
-            if (enters) { // what they were saying was for that server
-                EXPECT_EQ(speak(), "");
-                directory.set_active(one->id);
-            }
-            EXPECT_EQ(told(0), is_muted ? "10" : "00");
-            EXPECT_EQ(speak(), is_muted ? "" : "0");
+            directory.set_active(one->id);
+            const bool is_heard = !enters && !is_muted;
+            EXPECT_EQ(told(0), is_heard ? "00" : "10");
+            EXPECT_EQ(speak(), is_heard ? "0" : "");
+            // What they were saying was for the server that is gone.
+            EXPECT_EQ(std::ranges::count(log(), one->t("log.microphoneWaits")), enters && !is_muted);
             directory.close_tab(two->id);
         }
-
-    // Through two of them, in either order.
-    directory.set_active(one->id);
-    press("M");
-    const TabRef two = second_tab(), three = second_tab();
-    close(two);
-    EXPECT_EQ(told(0), "10");
-    close(three);
-    EXPECT_EQ(speak(), "");
-    directory.set_active(one->id);
-    EXPECT_EQ(told(0), "00");
-}
-
-TEST_F(Microphone, WhoeverWhispersKeepsItFromAServerThatIsStillBeingEntered)
-{
-    const TabRef one = connect(), two = dial({{"address", "two.example"}, {"newTab", true}});
-    directory.set_active(one->id);
-    EXPECT_EQ(speak(), "");
-    rig.get("voice:start-whisper", {{"connectionId", one->id}, {"clientIds", {2}}, {"nickname", "Kim"}});
-    rig.get("voice:set-whisper-held", true);
-    EXPECT_EQ(speak(), "0");
-    accept();
-    EXPECT_TRUE(two->input_muted);
-    EXPECT_EQ(speak(), "0");
 }
 
 // From a server that hasn't let them in, or keeps silent.
@@ -231,7 +209,7 @@ TEST_F(Microphone, WhoMutesItIsHeardNowhere)
     EXPECT_EQ(speak(), "1");
     press("m");
     EXPECT_EQ(speak(), "");
-    EXPECT_TRUE(two->input_muted);
+    EXPECT_TRUE(two->input_muted());
     second_tab(); // nor on the next server
     EXPECT_EQ(speak(), "");
     press("M");

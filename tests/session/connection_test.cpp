@@ -189,7 +189,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     TabRef tab = connect({{"privilegeKey", "key"}});
     tab->away = true;
     tab->away_message = "Lunch";
-    session::apply_away_audio(*tab);
+    session::audio_changed(tab->directory);
     rig.get("connection:set-own-channel-commander", {{"enabled", true}});
     rig.server().on_command = nullptr;
     const int waiting = rig.begin("connection:poke", {{"clientId", 2}});
@@ -221,7 +221,6 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_EQ(states().back(), "error");
     EXPECT_FALSE(tab->away);
     EXPECT_FALSE(tab->part<session::Commander>().is_on);
-    EXPECT_FALSE(tab->input_muted);
 }
 
 TEST_F(Connection, ANicknameThatTheUserHasChangedOutlastsALoss)

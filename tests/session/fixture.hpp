@@ -41,7 +41,11 @@ struct Session : testing::Test {
     // As a real server: it sends its lists unasked and refuses to be asked for them.
     void accept(const std::string& more = "", const std::string& own_name = "Me")
     {
-        MadeUpConnection& server = rig.server();
+        accept_at(rig.server(), more, own_name);
+    }
+
+    void accept_at(MadeUpConnection& server, const std::string& more = "", const std::string& own_name = "Me")
+    {
         server.on_command = [&server](const codec::ParsedCommand& command) {
             server.answer(command, {}, command.name.ends_with("list") ? "id=2568 msg=no" : "id=0 msg=ok");
         };

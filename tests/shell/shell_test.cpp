@@ -183,8 +183,8 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     rig.get("app:sync-application-language", {{"language", "en"}});
     person("tray", {{"item", "tray:mic"}});
     person("tray", {{"item", "tray:hide"}});
+    EXPECT_TRUE(tab->input_muted());
     tab->away = true;
-    EXPECT_TRUE(tab->input_muted);
     EXPECT_EQ(tray()["tooltip"], "Orvane Yorn\nConnected: Home\nMicrophone muted");
     EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone");
     EXPECT_EQ(enabled(), "10-11-010-1");

@@ -19,7 +19,7 @@ std::int64_t id_of(const json& payload, std::string_view name)
     return integer(payload, name).value_or(0);
 }
 
-void change_away(Tab& tab, bool away, const std::string& message, bool one_of_all)
+void change_away(Tab& tab, bool away, const std::string& message)
 {
     const bool was_away = std::exchange(tab.away, away);
     if (!away || !message.empty())
@@ -34,10 +34,6 @@ void change_away(Tab& tab, bool away, const std::string& message, bool one_of_al
         tab.snapshot();
         broadcast_user_if_selected(tab, tab.own_client_id);
     }
-    if (away)
-        session::apply_away_audio(tab);
-    else if (was_away)
-        session::restore_away_audio(tab, !one_of_all);
 }
 
 // It holds here whatever the servers say, and before any of them has answered.
@@ -48,12 +44,10 @@ Task<Reply> set_away(Ctx ctx, json payload)
     std::vector<TabRef> tabs = all ? directory.tabs : std::vector<TabRef>(ctx.tab ? 1 : 0, ctx.tab);
     if (tabs.empty())
         co_return not_connected();
-    // The first to come back gets the microphone.
-    if (auto active = std::ranges::find(tabs, directory.active_tab()); !away && active != tabs.end())
-        std::rotate(tabs.begin(), active, active + 1);
     for (const TabRef& tab : tabs)
-        change_away(*tab, away, away ? text(payload, "message") : "", all);
+        change_away(*tab, away, away ? text(payload, "message") : "");
     directory.emit_connection_list();
+    session::audio_changed(directory);
     if (const TabRef speaking = directory.find(directory.transmit); away && speaking)
         tabs.front()->log(tabs.front()->t("log.stillHeard", {{"server", speaking->server_title()}}),
                           session::Level::Warn);

@@ -54,9 +54,8 @@ void tell_changes(App& app)
         broadcast(app, "connection", {{"connected", connected}});
     memory.connected = connected;
 
-    const session::MuteState mute =
-        tab ? session::MuteState{tab->input_muted, tab->output_muted} : session::MuteState{};
-    if (!memory.mute || mute.input_muted != memory.mute->input_muted || mute.output_muted != memory.mute->output_muted)
+    const session::MuteState mute = tab ? tab->mute_state() : session::MuteState();
+    if (mute != memory.mute)
         broadcast(app, "mute", {{"microphoneMuted", mute.input_muted}, {"soundMuted", mute.output_muted}});
     memory.mute = mute;
     tell_talk(app, tab.get(), memory);

@@ -1,0 +1,196 @@
+#include "base/text.hpp"
+#include "rig/made_up.hpp"
+#include "session/audio.hpp"
+#include "session/directory.hpp"
+#include "session/walk.hpp"
+#include "support/files.hpp"
+#include "support/loop.hpp"
+
+#include <gmock/gmock.h>
+
+namespace orvane_yorn::tests {
+namespace {
+
+using session::TabRef;
+using Texts = std::vector<std::string>;
+
+// The user with up to three servers. Whoever says that the microphone is off is heard nowhere until they switch it on,
+// and nobody begins to hear them without their doing. Only the session's own code runs, so that it gets around.
+struct ThreeServers : testing::Test, World {
+    void SetUp() override
+    {
+        loop->advance(0s);
+        directory.hooks = {.on_row = [](auto&&...) {},
+                           .on_connected = [](auto&&...) {},
+                           .on_lost = [](auto&&...) {},
+                           .on_closed = [](auto&&...) {}};
+        directory.voice = voice;
+        directory.dial = [](link::ConnectParams params, link::Listener listener) {
+            return std::make_shared<MadeUpConnection>(std::move(params), std::move(listener));
+        };
+        directory.commands_in_a_second = 1000;
+        directory.start();
+    }
+
+    void TearDown() override
+    {
+        directory.close_all();
+        loop.settle();
+    }
+
+    // Two servers, of which the last is in view and hears them.
+    void begin() override
+    {
+        for (const TabRef& tab : std::vector(directory.tabs))
+            if (!tab->connected())
+                directory.close_tab(tab->id);
+        while (directory.tabs.size() < 2) {
+            carry_out("connect to another", nullptr);
+            server_acts(*directory.tabs.back(), "lets them in");
+        }
+        for (const TabRef& tab : directory.tabs) {
+            directory.set_active(tab->id);
+            tab->away = false;
+            session::set_deafened(directory, false);
+        }
+        session::set_muted(directory, is_off = false);
+    }
+
+    // Tabs go by their places, so that servers in other roles are no other situation.
+    std::string place_of(const std::string& id)
+    {
+        const auto found = std::ranges::find(directory.tabs, id, &session::Tab::id);
+        return found == directory.tabs.end() ? "nowhere" : std::to_string(found - directory.tabs.begin() + 1);
+    }
+
+    std::string situation() override
+    {
+        std::string all = fmt::format("looks at {}, wants {:d}{:d}, heard by", place_of(directory.active),
+                                      directory.preferred.input_muted, directory.preferred.output_muted);
+        for (const std::string& id : directory.microphone)
+            all += " " + place_of(id);
+        for (const TabRef& tab : directory.tabs)
+            all += fmt::format(", {} {:d}{:d}", tab->busy() ? session::name_of(tab->state) : "over", tab->away,
+                               tab->deafened);
+        return all;
+    }
+
+    Texts deeds() override
+    {
+        Texts deeds = {"switch on", "switch off"};
+        if (const TabRef tab = directory.active_tab()) {
+            deeds.push_back(tab->deafened ? "speakers on" : "speakers off");
+            deeds.push_back(tab->away ? "back" : "away");
+        }
+        if (directory.tabs.size() < 3)
+            deeds.push_back("connect to another");
+        for (const TabRef& tab : directory.tabs) {
+            const std::string place = place_of(tab->id);
+            deeds.push_back("close " + place);
+            if (tab->id != directory.active)
+                deeds.push_back("look at " + place);
+            for (const char* deed : tab->connected() ? std::array{"kicks them", "is lost"}
+                     : tab->busy()                   ? std::array{"lets them in", "refuses them"}
+                                                     : std::array{"is tried again", "is tried again"})
+                deeds.push_back("server " + place + " " + deed);
+        }
+        return deeds;
+    }
+
+    void happen(const std::string& deed) override
+    {
+        const std::string before = directory.transmit;
+        const std::vector<std::string_view> words = split(deed, ' ');
+        const int place = std::max(atoi(words.back().data()), words.size() > 1 ? atoi(words[1].data()) : 0);
+        const TabRef tab = place > 0 ? directory.tabs.at(place - 1) : nullptr;
+        const bool never_stood = tab && tab->connection_count == 0;
+        carry_out(deed, tab);
+
+        const voice::AudioView& view = voice->view;
+        const std::string heard = directory.transmit;
+        is_off = deed == "switch off" || (is_off && deed != "switch on");
+        for (const TabRef& other : directory.tabs)
+            if (other->connected()) {
+                EXPECT_EQ(other->input_muted(), other->id != heard);
+                EXPECT_EQ(told[other->id], other->input_muted());
+            }
+        EXPECT_EQ(view.audience ? view.audience->connection_id : "", heard);
+        if (heard.empty())
+            return;
+        EXPECT_FALSE(is_off);
+        EXPECT_EQ(view.muted && view.mic_elsewhere, heard != directory.active);
+        if (heard == before)
+            return;
+        const bool is_users_doing =
+            heard == directory.active && std::ranges::count(Texts{"switch on", "speakers on", "back"}, deed) > 0;
+        const bool is_let_in = tab && tab->id == heard && deed.ends_with("lets them in");
+        EXPECT_TRUE(is_users_doing || is_let_in || (never_stood && !tab->busy())) << "somebody new hears them";
+    }
+
+    void carry_out(const std::string& deed, const TabRef& tab)
+    {
+        auto is = [&](std::string_view begin) { return deed.starts_with(begin); };
+        if (is("switch")) {
+            session::set_muted(directory, deed == "switch off");
+        } else if (is("speakers")) {
+            session::set_deafened(directory, deed == "speakers off");
+        } else if (deed == "away" || deed == "back") {
+            directory.active_tab()->away = deed == "away";
+            session::audio_changed(directory);
+        } else if (is("look")) {
+            directory.set_active(tab->id);
+        } else if (is("close")) {
+            directory.close_tab(tab->id);
+        } else if (is("connect") || deed.ends_with("tried again")) {
+            const std::string id = tab ? tab->id : std::to_string(++tabs_opened);
+            directory.close_link(id);
+            directory.open_tab({.address = id, .nickname = "Me"}, id, id);
+        } else {
+            server_acts(*tab, deed);
+        }
+    }
+
+    void server_acts(session::Tab& tab, std::string_view deed)
+    {
+        const auto connection = std::static_pointer_cast<MadeUpConnection>(tab.attempt);
+        MadeUpConnection& server = *connection;
+        if (deed.ends_with("lets them in")) {
+            server.on_command = [this, &server, id = tab.id](const codec::ParsedCommand& command) {
+                if (command.row.contains("client_input_muted"))
+                    told[id] = arg(command.row, "client_input_muted") == "1";
+                server.answer(command);
+            };
+            server.say("initserver aclid=1");
+            server.say("notifycliententerview ctid=1 clid=1 client_nickname=Me");
+        } else if (deed.ends_with("refuses them")) {
+            server.say("error id=3329 msg=banned");
+        } else if (deed.ends_with("kicks them")) {
+            server.say("notifyclientleftview clid=1 reasonid=5");
+        } else {
+            std::exchange(*server.listener, {}).on_end(verbatim("silence"));
+            loop.settle();
+            loop->advance(3s); // the next attempt is under way
+        }
+        loop.settle();
+        server.lines.clear();
+    }
+
+    TestLoop loop;
+    TempFolder folder;
+    store::Store store{folder.path};
+    i18n::Texts texts;
+    Outbox outbox{[](auto&&...) { return Later<bool>(true); }};
+    std::shared_ptr<MadeUpVoice> voice = std::make_shared<MadeUpVoice>();
+    session::Directory directory{.outbox = outbox, .store = store, .texts = texts};
+    std::map<std::string, bool> told; // of each server: that the microphone is muted
+    bool is_off = false;
+    int tabs_opened = 0;
+};
+
+TEST_F(ThreeServers, HearNobodyAgainstTheirWillWhateverHappens)
+{
+    Walk(*this).go(3);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
