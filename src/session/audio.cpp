@@ -53,8 +53,10 @@ void set_muted(Directory& directory, bool muted)
         choice.input_muted = false;
         if (tab && std::exchange(tab->deafened, false))
             choice.output_muted = false;
-        if (tab && tab->busy())
+        if (tab && tab->busy()) {
             directory.microphone = {tab->id};
+            leave_whispers_elsewhere(*tab);
+        }
     }
     remember(directory, choice);
     audio_changed(directory);

@@ -58,7 +58,7 @@ void Directory::start()
     preferred = load_preferred_audio(store);
     voice->set_uplink(
         [route = uplink](const std::string& tab, voice::Uplink frame) { route->send(tab, std::move(frame)); });
-    voice->set_pause_events([this](bool is_silent) { end_with_pause(*this, is_silent); });
+    voice->set_pause_events([this] { end_with_pause(*this); });
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
     voice->set_hardware_events([this](voice::Hardware now) {
         hardware = now;

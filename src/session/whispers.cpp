@@ -100,27 +100,29 @@ void warn_of_silence(const Directory& directory)
     warn(directory, {{"code", "no_microphone"}, {"message", directory.texts.t("whisper.silent")}});
 }
 
-// What needs no key would keep all that the user says from the people who are to hear it now.
-bool end_those_elsewhere(Whispers& whispers, const TabRef& sender)
+// The newest that counts; null when there is none.
+Wish* newest_wish(Directory& directory, bool is_shown)
 {
-    return std::erase_if(
-               whispers.wishes,
-               [&](const Wish& wish) { return wish.is_shown() && wish.window.empty() && wish.tab.lock() != sender; })
-        > 0;
-}
-
-// Null when there is none.
-const Wish* shown_whisper(const Directory& directory)
-{
-    const std::vector<Wish>& wishes = directory.whispers.wishes;
-    const auto shown = std::ranges::find_if(wishes.rbegin(), wishes.rend(), &Wish::is_shown);
-    return shown == wishes.rend() ? nullptr : &*shown;
+    std::vector<Wish>& wishes = directory.whispers.wishes;
+    const auto newest = std::ranges::find_if(
+        wishes.rbegin(), wishes.rend(), [&](const Wish& wish) { return !wish.rests && wish.is_shown() >= is_shown; });
+    return newest == wishes.rend() ? nullptr : &*newest;
 }
 
 void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over)
 {
-    if (std::erase_if(directory.whispers.wishes, are_over) > 0)
-        audio_changed(directory);
+    std::vector<Wish>& wishes = directory.whispers.wishes;
+    // Not by the hand of whoever goes on speaking, and now openly.
+    const bool is_news = std::ranges::any_of(wishes, [&](const Wish& wish) {
+        return wish.is_shown() && (wish.ends_with_pause || !wish.is_users_own) && are_over(wish);
+    });
+    if (std::erase_if(wishes, are_over) == 0)
+        return;
+    audio_changed(directory);
+    if (const TabRef sender = directory.find(directory.transmit); is_news && sender && !newest_wish(directory, true)) {
+        sender->log(sender->t("log.whisperOver"));
+        sender->queue_sound("microphone.activated");
+    }
 }
 
 } // namespace
@@ -200,14 +202,23 @@ void set_whisper_lists(Directory& directory, WhisperLists lists)
     });
 }
 
-void end_with_pause(Directory& directory, bool is_silent)
+void end_with_pause(Directory& directory)
 {
-    end_whispers(directory, [](const Wish& wish) { return wish.ends_with_pause; });
-    const TabRef sender = directory.find(directory.transmit);
-    if (is_silent || !sender || shown_whisper(directory))
-        return;
-    sender->log(sender->t("log.whisperOver"));
-    sender->queue_sound("microphone.activated");
+    if (!directory.transmit.empty()) // else nobody could be told that all hear them again
+        end_whispers(directory, [](const Wish& wish) { return wish.ends_with_pause; });
+}
+
+void leave_whispers_elsewhere(Tab& tab)
+{
+    std::vector<Wish>& wishes = tab.directory.whispers.wishes;
+    auto is_elsewhere = [&](const Wish& wish) { return wish.tab.lock().get() != &tab; };
+    for (Wish& wish : wishes)
+        wish.rests = !wish.is_users_own && is_elsewhere(wish);
+    auto is_over = [&](const Wish& wish) {
+        return wish.is_users_own && wish.is_shown() && wish.window.empty() && is_elsewhere(wish);
+    };
+    if (std::erase_if(wishes, is_over) > 0)
+        tab.log(tab.t("log.whisperEnded", {{"server", tab.server_title()}}));
 }
 
 bool is_whisper_key_down(const Directory& directory)
@@ -218,33 +229,29 @@ bool is_whisper_key_down(const Directory& directory)
 void aim_voice(Directory& directory, const TabRef& sender, voice::AudioView& view)
 {
     Whispers& whispers = directory.whispers;
-    if (sender && end_those_elsewhere(whispers, sender))
-        (directory.active_tab() ? directory.active_tab() : sender)
-            ->log(directory.texts.t("log.whisperEnded", {{"server", sender->server_title()}}));
     for (Wish& wish : whispers.wishes)
         look_up(wish, whispers);
 
     if (sender)
         view.audience = {sender->id};
     view.whisper.target = whispers.chosen.record;
-    if (whispers.wishes.empty())
+    const Wish *newest = newest_wish(directory, false), *shown = newest_wish(directory, true);
+    if (!newest)
         return;
-    const Wish& wish = whispers.wishes.back();
     // The user looks at another tab. What they say openly goes on, so they would take it that this does, too.
     auto is_for_others = [&](const Wish& wish) { return wish.tab.lock() != sender || sender->id != directory.active; };
-    const bool is_elsewhere = sender && is_for_others(wish);
-    if (is_elsewhere || !reaches_somebody(wish))
+    const bool is_elsewhere = sender && is_for_others(*newest);
+    if (is_elsewhere || !reaches_somebody(*newest))
         view.audience.reset();
     else if (view.audience)
-        view.audience->whisper = wish.reached;
-    view.whisper.awaits_pause = wish.ends_with_pause;
-    const Wish* shown = shown_whisper(directory);
+        view.audience->whisper = newest->reached;
+    view.whisper.awaits_pause = newest->ends_with_pause;
     if (!shown)
         return;
     const protocol::WhisperTargets listeners =
         sender && is_for_others(*shown) ? protocol::WhisperTargets() : shown->reached;
     view.whisper.is_held = true;
-    view.whisper.opens_microphone = shown == &wish && wish.is_users_own && !wish.ends_with_pause;
+    view.whisper.opens_microphone = shown == newest && shown->is_users_own && !shown->ends_with_pause;
     view.whisper.target = shown->record;
     view.whisper.target["clientIds"] = listeners.clients;
     view.whisper.target["channelIds"] = listeners.channels;
@@ -254,14 +261,14 @@ void tell_of_whisper(Directory& directory)
 {
     Whispers& whispers = directory.whispers;
     const TabRef sender = directory.find(directory.transmit);
-    const Wish* shown = shown_whisper(directory);
-    const bool is_shown = shown && shown == &whispers.wishes.back() && sender && shown->tab.lock() == sender;
-    const bool is_paused = is_shown && sender->id != directory.active;
+    Wish* newest = newest_wish(directory, false);
+    const bool is_shown = sender && newest && newest->is_shown();
+    const bool is_paused = is_shown && newest->tab.lock() != directory.active_tab();
     if (!std::exchange(whispers.is_paused, is_paused) && is_paused)
         warn(directory, {{"code", "paused"}});
-    if (!is_shown)
+    if (!is_shown || newest->tab.lock() != sender)
         return;
-    Wish& wish = whispers.wishes.back();
+    Wish& wish = *newest;
     const bool is_heard = directory.hardware.microphone && reaches_somebody(wish);
     if (std::exchange(wish.was_heard, is_heard) == is_heard)
         return;

@@ -25,6 +25,7 @@ struct Wish {
     std::string window; // while a key is down for it: whose page hears it being let go
     bool is_users_own = true; // and opens the microphone; a plugin only turns what the user says anyway
     bool ends_with_pause = false;
+    bool rests = false; // a plugin's, while the user has the microphone on another server
     protocol::WhisperTargets reached; // now
     bool was_heard = false; // as the user was told last
 
@@ -59,7 +60,9 @@ void end_whisper(Directory& directory, std::string_view asker);
 // What was ended by anything else stays a whisper until the user pauses: half a sentence must not become open speech.
 void let_whispers_fade(Directory& directory, const std::function<bool(const Wish&)>& have_ended);
 // The user has paused, or sends without any gap, so that no pause can be waited for.
-void end_with_pause(Directory& directory, bool is_silent);
+void end_with_pause(Directory& directory);
+// The user has switched the microphone on there. Till then what was private elsewhere isn't said aloud here.
+void leave_whispers_elsewhere(Tab& tab);
 void set_whisper_lists(Directory& directory, WhisperLists lists);
 
 bool is_whisper_key_down(const Directory& directory);

@@ -35,10 +35,10 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
                            });
                        },
                    .on_pause =
-                       [this](bool is_silent) {
-                           core.post([this, is_silent] {
+                       [this] {
+                           core.post([this] {
                                if (view.whisper.awaits_pause)
-                                   tell_pause(is_silent);
+                                   tell_pause();
                            });
                        }})
 {

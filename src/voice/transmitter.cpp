@@ -145,10 +145,8 @@ void Transmitter::await_pause(const TransmitControls& now, bool speaks, bool is_
     open_frames = is_awaited && speaks ? open_frames + 1 : 0;
     // A key, or speech itself, opens the microphone for a whole sentence, however long.
     const bool hears_gaps = !now.prefs.push_to_talk && !Activation::listens_for_speech(now.prefs);
-    if (silent_frames >= (now.prefs.push_to_talk ? 1 : shortest_pause))
-        listener.on_pause(true);
-    else if (hears_gaps && open_frames >= longest_wait)
-        listener.on_pause(false);
+    if (silent_frames >= (now.prefs.push_to_talk ? 1 : shortest_pause) || (hears_gaps && open_frames >= longest_wait))
+        listener.on_pause();
 }
 
 void Transmitter::drop_onset(const TransmitControls& now, std::size_t kept)

@@ -40,7 +40,7 @@ public:
     struct Listener {
         std::function<void(TalkEvent)> on_talk;
         std::function<void(float)> on_level;
-        std::function<void(bool is_silent)> on_pause; // see Voice::set_pause_events
+        std::function<void()> on_pause; // see Voice::set_pause_events
     };
 
     Transmitter(EchoReference& echo_reference, Listener listener);

@@ -78,7 +78,7 @@ public:
     virtual void set_audio_view(AudioView view) = 0;
     // `tell` is called on the core, once and again while a whisper awaits a pause: the user is silent, or has sent for
     // long without any gap.
-    virtual void set_pause_events(std::function<void(bool is_silent)> tell) = 0;
+    virtual void set_pause_events(std::function<void()> tell) = 0;
 
     virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
     virtual TalkEvent own_talk() const = 0; // the last that was told

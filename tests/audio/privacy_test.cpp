@@ -343,12 +343,15 @@ TEST_F(Privacy, AWhisperFindsItsListenerAgainAndNobodyElse)
         enters(9, "Carl");
         EXPECT_EQ(next_frame(*ear).whisper, protocol::WhisperTargets{.clients = {9}});
     }
-    // Another server, under the same tab's id.
+    // Another server, under the same tab's id: what was begun in private isn't said aloud there.
     rig.app->directory.close_link("a");
     ear = connect("a");
     enters(5, "Carl");
     press(*this);
-    EXPECT_FALSE(next_frame(*ear).whisper);
+    say_in_private();
+    rig.get("voice:stop-whisper");
+    say_openly(*ear);
+    EXPECT_LT(peak(decoded(ear->heard())), 3 * quiet);
 }
 
 TEST_F(Privacy, AWhisperNeverReachesAnotherServer)

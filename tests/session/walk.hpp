@@ -46,6 +46,7 @@ public:
 
 private:
     struct Place {
+        std::string situation;
         int distance;
         std::vector<std::string> deeds;
         std::vector<std::size_t> ways; // to where each deed leads, as far as they were tried
@@ -66,7 +67,7 @@ private:
     {
         const auto [entry, is_new] = numbers.emplace(world.situation(), places.size());
         if (is_new)
-            places.push_back({INT_MAX, world.deeds(), {}});
+            places.push_back({entry->first, INT_MAX, world.deeds(), {}});
         return entry->second;
     }
 
@@ -90,7 +91,7 @@ private:
         const std::size_t next = number_here();
         if (way == places[here].ways.size())
             places[here].ways.push_back(next);
-        EXPECT_EQ(places[here].ways[way], next) << "the same deed had led elsewhere";
+        EXPECT_EQ(places[places[here].ways[way]].situation, places[next].situation) << "the same deed had led there";
         note_distance(next, places[here].distance + 1);
         here = next;
     }

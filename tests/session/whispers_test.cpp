@@ -174,7 +174,7 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
         case 7:
             story = "a pause";
             if (!meant.empty() && meant.back().fades) {
-                rig.voice->tell_pause(true);
+                rig.voice->tell_pause();
                 forget([](const Meant& it) { return it.fades; });
             }
             break;
@@ -213,7 +213,7 @@ TEST_F(Whispers, WhoSendsWithoutPausesIsToldThatAllHearThemAgain)
     key("team", true);
     rig.get("voice:lose-whisper-key");
     rig.lines.clear();
-    rig.voice->tell_pause(false);
+    rig.voice->tell_pause();
     EXPECT_EQ(heard(), (People{"ann", "bob", "cid"}));
     EXPECT_THAT(log(), ElementsAre(HasSubstr("again")));
     EXPECT_THAT(cues(), ElementsAre("microphone.activated"));

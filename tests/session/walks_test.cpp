@@ -100,9 +100,7 @@ struct ThreeServers : testing::Test, World {
     void happen(const std::string& deed) override
     {
         const std::string before = directory.transmit;
-        const std::vector<std::string_view> words = split(deed, ' ');
-        const int place = std::max(atoi(words.back().data()), words.size() > 1 ? atoi(words[1].data()) : 0);
-        const TabRef tab = place > 0 ? directory.tabs.at(place - 1) : nullptr;
+        const TabRef tab = tab_in(deed);
         const bool never_stood = tab && tab->connection_count == 0;
         carry_out(deed, tab);
 
@@ -125,6 +123,13 @@ struct ThreeServers : testing::Test, World {
             heard == directory.active && std::ranges::count(Texts{"switch on", "speakers on", "back"}, deed) > 0;
         const bool is_let_in = tab && tab->id == heard && deed.ends_with("lets them in");
         EXPECT_TRUE(is_users_doing || is_let_in || (never_stood && !tab->busy())) << "somebody new hears them";
+    }
+
+    // Null when it names none.
+    TabRef tab_in(const std::string& deed)
+    {
+        const std::size_t digit = deed.find_first_of("123");
+        return digit == std::string::npos ? nullptr : directory.tabs.at(std::size_t(deed[digit] - '1'));
     }
 
     void carry_out(const std::string& deed, const TabRef& tab)
@@ -161,7 +166,8 @@ struct ThreeServers : testing::Test, World {
                 server.answer(command);
             };
             server.say("initserver aclid=1");
-            server.say("notifycliententerview ctid=1 clid=1 client_nickname=Me");
+            server.say("notifycliententerview ctid=1 clid=1 client_nickname=Me|clid=2 client_unique_identifier=ann="
+                       "|clid=3 client_unique_identifier=bob=");
         } else if (deed.ends_with("refuses them")) {
             server.say("error id=3329 msg=banned");
         } else if (deed.ends_with("kicks them")) {
@@ -179,7 +185,11 @@ struct ThreeServers : testing::Test, World {
     TempFolder folder;
     store::Store store{folder.path};
     i18n::Texts texts;
-    Outbox outbox{[](auto&&...) { return Later<bool>(true); }};
+    int sounds = 0; // that the user has heard
+    Outbox outbox{[this](const std::vector<PageMessage>& messages) {
+        sounds += std::ranges::count(messages, "connection:on-sound-event", &PageMessage::subject);
+        return Later<bool>(true);
+    }};
     std::shared_ptr<MadeUpVoice> voice = std::make_shared<MadeUpVoice>();
     session::Directory directory{.outbox = outbox, .store = store, .texts = texts};
     std::map<std::string, bool> told; // of each server: that the microphone is muted
@@ -188,6 +198,101 @@ struct ThreeServers : testing::Test, World {
 };
 
 TEST_F(ThreeServers, HearNobodyAgainstTheirWillWhateverHappens)
+{
+    Walk(*this).go(3);
+}
+
+// Ann and Bob are on each server. What is begun as a whisper to one of them becomes open speech by the user's hand, or
+// with a sound.
+struct TwoListeners : ThreeServers {
+    void begin() override
+    {
+        for (const char* asker : {"menu", "key", "plugin"})
+            session::end_whisper(directory, asker);
+        ThreeServers::begin();
+        is_private = false;
+    }
+
+    std::string situation() override
+    {
+        std::string all = ThreeServers::situation() + (directory.whispers.is_paused ? ", paused" : "");
+        for (const session::Wish& wish : directory.whispers.wishes)
+            all +=
+                fmt::format(", {} {} {}{:d}{:d}{:d}", wish.asker, place_of(wish.tab.lock() ? wish.tab.lock()->id : ""),
+                            wish.window, wish.ends_with_pause, wish.rests, wish.was_heard);
+        return all;
+    }
+
+    Texts deeds() override
+    {
+        Texts deeds = ThreeServers::deeds();
+        std::erase_if(deeds, [](const std::string& deed) {
+            return deed.starts_with("speakers") || deed.starts_with("away") || deed.ends_with("refuses them");
+        });
+        if (const TabRef tab = directory.active_tab(); tab && tab->connected()) {
+            deeds.push_back("whisper key down");
+            if (directory.transmit.empty() || directory.transmit == tab->id)
+                deeds.push_back("whisper to Ann");
+        }
+        for (const session::Wish& wish : directory.whispers.wishes)
+            deeds.push_back("whisper ends: " + wish.asker);
+        if (session::is_whisper_key_down(directory))
+            deeds.push_back("whisper key lost");
+        if (voice->view.whisper.awaits_pause)
+            deeds.push_back("whisper pauses");
+        if (!directory.transmit.empty() && !voice->view.whisper.is_held)
+            deeds.push_back("whisper of a plugin");
+        return deeds;
+    }
+
+    void happen(const std::string& deed) override
+    {
+        sounds = 0;
+        if (!deed.starts_with("whisper"))
+            carry_out(deed, tab_in(deed));
+        else
+            whisper(deed);
+        outbox.flush();
+
+        const auto& audience = voice->view.audience;
+        const bool is_open = audience && !audience->whisper;
+        if (audience && audience->whisper) {
+            const session::Wish& wish = directory.whispers.wishes.back();
+            EXPECT_THAT(audience->whisper->clients, testing::ElementsAre(wish.asker == "key" ? 3 : 2));
+            EXPECT_EQ(audience->connection_id, directory.active);
+        }
+        const bool is_users_doing = deed == "switch on" || deed == "whisper ends: key" || deed == "whisper ends: menu";
+        EXPECT_TRUE(!is_open || !is_private || is_users_doing || sounds > 0) << "private words are said aloud";
+        EXPECT_FALSE(is_open && voice->view.whisper.is_held);
+        const bool has_ended = is_users_doing || deed == "whisper ends: plugin";
+        is_private = voice->view.whisper.is_held || (is_private && !is_open && !has_ended);
+    }
+
+    void whisper(const std::string& deed)
+    {
+        const std::string asker = deed.ends_with("Ann") ? "menu" : deed.ends_with("plugin") ? "plugin" : "key";
+        auto is_theirs = [&](const session::Wish& wish) { return wish.asker == asker; };
+        if (deed.starts_with("whisper ends: "))
+            return session::end_whisper(directory, deed.substr(14));
+        if (deed == "whisper key lost")
+            return session::let_whispers_fade(directory, is_theirs);
+        if (deed == "whisper pauses")
+            return session::end_with_pause(directory);
+        session::Wish wish{.asker = asker,
+                           .tab = directory.active_tab(),
+                           .record = {{"label", asker}},
+                           .window = asker == "key" ? "main" : "",
+                           .is_users_own = asker != "plugin"};
+        if (asker == "plugin")
+            wish.tab = directory.find(directory.transmit);
+        session::add_client(wish, asker == "key" ? 3 : 2);
+        session::begin_whisper(directory, wish);
+    }
+
+    bool is_private = false;
+};
+
+TEST_F(TwoListeners, HearInPrivateWhatWasBegunSo)
 {
     Walk(*this).go(3);
 }
