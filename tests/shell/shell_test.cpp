@@ -1,6 +1,7 @@
 #include "features/shell/icons.hpp"
 #include "features/shell/tray_images.hpp"
 #include "rig/rig.hpp"
+#include "session/audio.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -188,6 +189,16 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     EXPECT_EQ(tray()["tooltip"], "Orvane Yorn\nConnected: Home\nMicrophone muted");
     EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone");
     EXPECT_EQ(enabled(), "10-11-010-1");
+
+    // Whoever is heard on another server than the one in view can be silent there.
+    rig.add_tab("two");
+    rig.app->directory.microphone = {tab->id};
+    tab->away = false;
+    tab->server_name = "Home";
+    session::audio_changed(rig.app->directory);
+    EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYou are heard on Home"));
+    person("tray", {{"item", "tray:mic"}});
+    EXPECT_TRUE(tab->input_muted());
 
     person("tray", {{"item", "tray:connect"}});
     EXPECT_TRUE(rig.app->window("main")->visible);

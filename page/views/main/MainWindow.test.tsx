@@ -162,6 +162,7 @@ test('a microphone that is open on another server names it and does not look mut
   const sign = screen.getByTitle(t('tabs.microphone'));
   expect(sign.closest('[role=tab]')!.textContent).toContain('Lighthouse');
   const button = screen.getByLabelText(t('toolbar.micElsewhere', { server: 'Lighthouse' }));
+  screen.getByText(t('toolbar.heardElsewhere', { server: 'Lighthouse' }));
   expect(button.ariaPressed).toBe('false');
   expect(button.querySelector('.client-activate_microphone')).toBeTruthy();
   await userEvent.click(button);

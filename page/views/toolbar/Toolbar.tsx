@@ -70,6 +70,9 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         disabled={!connected || away}
         onClick={() => mainStore().toggleMuted().catch(pushError)}
       />
+      {elsewhere && !voice.whisperHeld && (
+        <span className="toolbar-elsewhere yorn-ellipsis">{t('toolbar.heardElsewhere', { server: elsewhere })}</span>
+      )}
       <ToolbarButton
         icon={voice.deafened ? 'client-output_muted' : 'client-volume'}
         label={voice.deafened ? t('toolbar.speakerUnmute') : t('toolbar.speakerMute')}

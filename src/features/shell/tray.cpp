@@ -29,6 +29,7 @@ struct View {
     bool talking = false;
     bool sharing = false;
     bool main_visible = false;
+    std::string heard_on; // another server than the one in view
 
     bool operator==(const View&) const = default;
 };
@@ -52,7 +53,7 @@ TabRef followed_tab(const session::Directory& directory)
 View read_view(App& app)
 {
     const json voice = app.directory.voice ? app.directory.voice->state() : json();
-    const TabRef tab = followed_tab(app.directory);
+    const TabRef tab = followed_tab(app.directory), speaking = app.directory.find(app.directory.transmit);
     const desktop::WindowState* main = app.window("main");
     return {.server = !tab           ? ""
                 : tab->label.empty() ? tab->server_name
@@ -61,11 +62,12 @@ View read_view(App& app)
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
             .away = tab && tab->away,
-            .muted = boolean(voice, "muted"),
+            .muted = boolean(voice, "muted") && !speaking,
             .deafened = boolean(voice, "deafened"),
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
-            .main_visible = main && main->visible};
+            .main_visible = main && main->visible,
+            .heard_on = speaking && speaking != tab ? speaking->server_title() : ""};
 }
 
 TrayState state_of(const View& view)
@@ -84,6 +86,8 @@ std::string tooltip(const App& app, const View& view)
     std::vector<std::string> lines = {app.t("tray.tooltip.app"), app.t(connection, {{"server", view.server}})};
     if (const char* audio = audio_keys[int(state_of(view))])
         lines.push_back(app.t(audio));
+    if (!view.heard_on.empty())
+        lines.push_back(app.t("toolbar.heardElsewhere", {{"server", view.heard_on}}));
     if (view.sharing)
         lines.push_back(app.t("tray.tooltip.sharing"));
     return join(lines, "\n");
@@ -103,7 +107,8 @@ std::vector<MenuItem> menu_model(const App& app, const View& view)
         item("tray:connect", "tray.connect"),
         item("tray:disconnect", "tray.disconnect", view.connected),
         separator,
-        item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute", view.connected && !(view.away && view.muted)),
+        item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute",
+             !view.heard_on.empty() || (view.connected && !(view.away && view.muted))),
         item("tray:speaker", view.deafened ? "tray.speakerUnmute" : "tray.speakerMute",
              view.connected && !(view.away && view.deafened)),
         item("tray:stop-sharing", "tray.stopSharing", view.sharing),
