@@ -209,6 +209,7 @@ export const voiceEvents = {
   'voice:on-state-changed': VoiceStateSchema,
   'voice:on-whisper-error': z.object({ code: text, message: text.optional() }),
   'voice:on-device-faults-changed': DeviceFaultsSchema,
+  'voice:on-devices-changed': z.unknown(),
   /** Another device stands in for the chosen one that is away; none is `used` when it is back. */
   'voice:on-device-replaced': z.object({ isInput: flag, chosen: text, used: text }),
   'voice:on-mic-level': z.object({ level: number.min(0).max(100) }),

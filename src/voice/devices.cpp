@@ -56,7 +56,12 @@ Devices::Devices(SoundSystems given, const AudioPrefs& prefs, Mixer& mixer, Capt
     , capture(capture)
     , events(std::move(events))
 {
-    auto look_again = [this, core = home.road()] { core.post([this] { tasks.spawn(look()); }); };
+    auto look_again = [this, core = home.road()] {
+        core.post([this] {
+            this->events.on_list_change();
+            tasks.spawn(look());
+        });
+    };
     for (SoundSystem* system : {systems.server.get(), systems.cards.get()})
         if (system)
             system->on_change(look_again);
@@ -273,14 +278,27 @@ Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
         return fail(words.not_started, {{"error", started.error()}});
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
     side.stream = std::move(*opened);
-    if (choice.follows_default())
-        return Opened{place};
-    Opened outcome{place, choice.name.empty() ? device_name(choice) : choice.name};
-    if (const std::vector<Device> devices = system->devices(side.direction); !pick_device(devices, choice)) {
-        const auto used = std::ranges::find(devices, name, &Device::name);
-        outcome.stand_in = used == devices.end() ? name : used->label;
+    return described(side, choice, place);
+}
+
+Devices::Opened Devices::described(Side& side, const DeviceChoice& choice, const Place& place) const
+{
+    const std::vector<Device> devices = place.system->devices(side.direction);
+    auto used = std::ranges::find(devices, place.name, &Device::name);
+    if (used == devices.end()) // behind the name "default" may be any
+        used = std::ranges::find(devices, true, &Device::is_usual);
+    const std::string label = used == devices.end() ? place.name : used->label;
+    if (!choice.follows_default()) {
+        side.followed.clear();
+        const std::string chosen = choice.name.empty() ? device_name(choice) : choice.name;
+        return {place, chosen, pick_device(devices, choice) ? "" : label};
     }
-    return outcome;
+    // Speakers that follow the desktop are moved without a word to this program.
+    const bool is_gone = side.direction == Direction::Input && !side.followed.empty()
+        && std::ranges::count(devices, side.followed, &Device::label) == 0;
+    if (!is_gone)
+        side.followed = label;
+    return {place, side.followed, is_gone ? label : ""};
 }
 
 void Devices::close(Side& side)

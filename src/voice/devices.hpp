@@ -18,6 +18,7 @@ public:
         std::function<void()> on_change; // of an `error` or `is_input_open`
         // Another one stands in for a chosen device that is away; "" when it is back.
         std::function<void(Direction, const std::string& chosen, const std::string& stand_in)> on_stand_in;
+        std::function<void()> on_list_change; // some have come or gone, or another one is the usual one
     };
 
     // `prefs` has what the user has chosen.
@@ -61,7 +62,8 @@ private:
         std::optional<Error> error;
         Loop::Time opened{-1h};
         Loop::Timer retry;
-        std::unique_ptr<DeviceStream> stream; // the devices' thread's
+        std::unique_ptr<DeviceStream> stream; // the devices' thread's, as the next one
+        std::string followed; // the label of what the desktop had chosen last
     };
 
     // On the core.
@@ -83,6 +85,7 @@ private:
     Place resolve(Direction direction, const DeviceChoice& choice) const;
     json entries(Direction direction, const DeviceChoice& choice) const;
     Result<Opened> open(Side& side, const DeviceChoice& choice);
+    Opened described(Side& side, const DeviceChoice& choice, const Place& place) const;
     void close(Side& side);
 
     const SoundSystems systems;

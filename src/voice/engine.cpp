@@ -50,7 +50,8 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
         this->outbox.emit("voice:on-device-replaced", event);
     };
     devices.emplace(std::move(systems), prefs(), mixer, *capture,
-                    Devices::Events{[this] { on_devices_changed(); }, on_stand_in});
+                    Devices::Events{[this] { on_devices_changed(); }, on_stand_in,
+                                    [this] { this->outbox.emit("voice:on-devices-changed"); }});
     update_threads();
     devices->reopen();
 }

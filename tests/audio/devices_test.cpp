@@ -166,6 +166,25 @@ TEST_F(Devices, FollowTheDefaultAndReturnToTheChosenOne)
               R"({"isInput": false, "chosen": "television", "used": ""})"_json);
 }
 
+// To be told of a microphone that the desktop has chosen is as good as of one that was chosen here.
+TEST_F(Devices, AnotherMicrophoneThatHearsTheUserIsToldUnlessTheyHaveChosenItOnTheDesktop)
+{
+    connect();
+    const std::pair<MadeUpSound::Hardware, json> changes[] = {
+        {{.usual = "headset"}, {}},
+        {{.devices = {"built-in"}}, {{"isInput", true}, {"chosen", "headset"}, {"used", "built-in"}}},
+        {{.usual = "headset"}, {{"isInput", true}, {"chosen", "headset"}, {"used", ""}}},
+    };
+    for (const auto& [hardware, told] : changes) {
+        rig.lines.clear();
+        sound.plug(Input, hardware);
+        wait(2s);
+        EXPECT_EQ(sound.running(Input), hardware.usual);
+        const auto events = rig.events("voice:on-device-replaced");
+        EXPECT_EQ(events.empty() ? json() : events.back(), told);
+    }
+}
+
 TEST(SoundSystems, TheServerIsPreferredUnlessTheUserHasChosenTheCards)
 {
     MadeUpSound server;

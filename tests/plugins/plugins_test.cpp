@@ -547,6 +547,25 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
     EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {7}}));
 }
 
+TEST_F(Plugins, AWhisperRestsWhileTheUserSpeaksOnAnotherServer)
+{
+    const protocol::WhisperTargets friends{.clients = {3}};
+    const auto first = connect("a");
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
+    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
+    EXPECT_EQ(next_frame(*first).whisper, friends);
+
+    const auto second = connect("b");
+    sound.speak(tone(3 * frame_size));
+    rig.get("voice:set-muted", false); // here, and openly
+    EXPECT_EQ(next_frame(*second).whisper, std::nullopt);
+    EXPECT_EQ(second->heard().size(), 1u);
+
+    rig.get("connection:set-active", {{"connectionId", "a"}});
+    rig.get("voice:set-muted", false);
+    EXPECT_EQ(next_frame(*first).whisper, friends);
+}
+
 TEST_F(Plugins, WhenItEndsTheRestOfTheSentenceStaysAWhisper)
 {
     const protocol::WhisperTargets friends{.clients = {3}};

@@ -1,6 +1,6 @@
 // What the microphone page and the playback page have in common.
-import { useState } from 'react';
-import { orvaneInvoke } from '../../bridge';
+import { useEffect, useState } from 'react';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
@@ -61,6 +61,7 @@ export function useDeviceList(): DeviceList {
     }
     return listed;
   });
+  useEffect(() => orvaneOn('voice:on-devices-changed', () => void refresh()), [refresh]);
   return { devices, refresh };
 }
 

@@ -137,6 +137,9 @@ test('an unplugged device stays the choice, also when something else is applied'
   expect(backEnd.sent('voice:apply-audio-settings')).toMatchObject([
     { inputDeviceId: 'ma-USB', inputDeviceName: 'USB' },
   ]);
+  backEnd.answer('voice:get-devices', { inputs: [{ id: 'ma-USB', name: 'USB' }], outputs: [] });
+  act(() => backEnd.emit('voice:on-devices-changed', undefined));
+  await screen.findByRole('option', { name: 'USB', selected: true });
 });
 
 test('typed numbers are stored within their bounds', async () => {
