@@ -320,6 +320,26 @@ describe('when connected', () => {
     ]);
   });
 
+  test('whoever went away on all servers comes back on all, and on one where it was only that', async () => {
+    const sent = [];
+    for (const away of [
+      [true, false],
+      [true, true],
+    ]) {
+      const { connections, ...rest } = tabs('a', ['a', 'b']);
+      backEnd.emit('connection:on-connections-changed', {
+        ...rest,
+        connections: connections.map((tab, at) => ({ ...tab, away: away[at] })),
+      });
+      await mainStore().toggleAway();
+      sent.push(backEnd.sent('connection:set-away').at(-1));
+    }
+    expect(sent).toMatchObject([
+      { away: false, connectionId: 'a' },
+      { away: false, all: true },
+    ]);
+  });
+
   test('a late answer sends nobody away who is back', async () => {
     const answer = lateAnswer();
     backEnd.answer('connection:set-away', ({ away }) => (away ? answer.ask() : null));

@@ -1,6 +1,6 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneAsk, orvaneInvoke } from '../bridge';
-import type { Visit, VoiceState, WhisperTarget } from '../contract';
+import type { ConnectionTabInfo, Visit, VoiceState, WhisperTarget } from '../contract';
 import type { EventArgument } from '../contract/calls';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
@@ -34,7 +34,13 @@ export const voiceSlice = {
   setMuted,
   setAway,
   setWhisper,
-  toggleAway: (): Promise<void> => setAway(get().away === false),
+  /** Whoever went away on all servers comes back on all. */
+  toggleAway(): Promise<void> {
+    const there = get().connections.filter(({ state }) => state === 'connected');
+    const isSame = ({ away, awayMessage = '' }: ConnectionTabInfo) =>
+      away && awayMessage === (there[0].awayMessage ?? '');
+    return setAway(get().away === false, { all: (there.length > 1 && there.every(isSame)) || undefined });
+  },
 
   toggleMuted: (): Promise<void> => turnMuted(),
   toggleDeafened: (): Promise<void> => turnDeafened(),

@@ -101,7 +101,7 @@ export function AwayControl() {
         label={away ? t('away.goOnline') : t('away.setAway')}
         pressed={away}
         disabled={disabled}
-        onClick={() => setAway(!away)}
+        onClick={() => void mainStore().toggleAway().catch(mainStore().pushError)}
       >
         <SpriteIcon id={away ? 'client-present' : 'client-away'} size={18} />
       </IconButton>
