@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { keepFirstKeys } from './first-keys';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { keepFirstKeys, passKeysAhead, typeAhead } from './first-keys';
 
 test('what is pressed before the form stands is done there in its order, before the next letter', () => {
   const press = (key: string) => window.dispatchEvent(new KeyboardEvent('keydown', { key }));
@@ -18,4 +18,20 @@ test('what is pressed before the form stands is done there in its order, before 
   press('c');
   press('e');
   expect(done).toEqual(['address v', 'address o', 'address delete', 'password k', 'sent']);
+});
+
+test('where the desktop gives the new window no keyboard, the keys come back', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  const heard: string[] = [];
+  passKeysAhead();
+  window.addEventListener('keydown', ({ key }) => heard.push(key));
+  document.body.innerHTML = '';
+  await typeAhead(Promise.resolve());
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'm', bubbles: true }));
+  expect(heard).toEqual([]);
+  vi.advanceTimersByTime(2000);
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', bubbles: true }));
+  expect(heard).toEqual(['m', 'n']);
 });

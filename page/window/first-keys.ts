@@ -1,5 +1,6 @@
 // Whoever opens a window to type into it begins at once. What they press before its fields stand is done there in its
 // order, or not at all: half of it would write a password into the address.
+import { reportError } from './renderer-errors';
 import { onTold, tell, topic } from './tell';
 
 const TEXT_FIELD = 'input, textarea';
@@ -8,14 +9,14 @@ const STOP = `:is(${TEXT_FIELD}, select, button):not(:disabled, [tabindex="-1"])
 /** What was pressed before the new window had the keyboard, and the question for it. */
 const AHEAD = topic<string[]>('typed-ahead');
 const AHEAD_WANTED = topic('typed-ahead-wanted');
-/** Longer than a new window takes to get the keyboard, also on a busy machine. */
-const LONGEST_AHEAD_MS = 10_000;
+/** The program answers about when the new window gets the keyboard. */
+const PATIENCE_MS = 1500;
 
-let ahead: string[] = [];
-let aheadUntil = -Infinity;
+let ahead: KeyboardEvent[] = [];
+let isOpening = false;
 let isAheadWanted = false;
 
-const endAhead = () => void (aheadUntil = -Infinity);
+const endAhead = () => void (isOpening = false);
 
 /** A letter, or the name of a key that leads on in a form; nothing for any other. */
 function pressed({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): string | undefined {
@@ -26,18 +27,35 @@ function pressed({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): st
 }
 
 /** For a key that opens a window: those that follow it are meant for that one. */
-export function typeAhead<T>(opening: Promise<T>): Promise<T> {
+export async function typeAhead<T>(opening: Promise<T>): Promise<T> {
   ahead = [];
-  aheadUntil = performance.now() + LONGEST_AHEAD_MS;
+  isOpening = true;
   isAheadWanted = false;
-  opening.catch(endAhead);
-  return opening;
+  const mine = ahead;
+  try {
+    return await opening;
+  } finally {
+    setTimeout(() => mine === ahead && isOpening && document.hasFocus() && takeBack(), PATIENCE_MS);
+  }
+}
+
+/** Not every desktop gives the keyboard to a new window. */
+function takeBack(): void {
+  isOpening = false;
+  if (ahead.length > 0) void reportError('ignored', `${ahead.length} keys come late: no window has taken them`);
+  for (const event of ahead.splice(0)) {
+    const target = document.activeElement ?? document.body;
+    if (target.matches(TEXT_FIELD) && pressed(event)?.length === 1) press(event.key);
+    else target.dispatchEvent(new KeyboardEvent('keydown', event));
+  }
 }
 
 function passAhead(): void {
   if (!isAheadWanted || document.hasFocus() || ahead.length === 0) return;
-  tell(AHEAD, ahead);
-  ahead = [];
+  tell(
+    AHEAD,
+    ahead.splice(0).map((event) => pressed(event)!),
+  );
 }
 
 /** Before anything else hears of them. Some come when the window has lost the keyboard. The space bar goes on talking. */
@@ -46,8 +64,8 @@ export function passKeysAhead(): void {
     'keydown',
     (event) => {
       const key = pressed(event);
-      if (performance.now() > aheadUntil || !key || key === ' ') return;
-      ahead.push(key);
+      if (!isOpening || !key || key === ' ') return;
+      ahead.push(event);
       passAhead();
       event.preventDefault();
       event.stopImmediatePropagation();
