@@ -1,6 +1,9 @@
 /** Of plain data. */
 export const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
 
+/** By a field's name: nobody keeps it, or shows what was sent. */
+export const isSecret = (name: string | number | symbol) => /password/i.test(String(name));
+
 /** Those of the fields for which the test holds. */
 export function only<Fields extends object>(
   fields: Partial<Fields>,

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import { isSame, only } from '../lib/compare';
+import { isSame, isSecret, only } from '../lib/compare';
 
 type Typed<Fields> = Partial<Fields>;
 /** What the user has typed, and what changes it. */
@@ -29,7 +29,7 @@ export function useDraft<Fields extends object>(defaults: Fields, kept?: Kept<Fi
       /** After sending: what was typed meanwhile is still to be sent, also when it is what was there before. */
       saved(sent: Typed<Fields>) {
         const before = known.current ?? {};
-        setBaseline((baseline) => baseline && { ...baseline, ...sent });
+        setBaseline((baseline) => baseline && { ...baseline, ...only(sent, (name) => !isSecret(name)) });
         setTyped((typed) => ({
           ...only<Fields>(before, (name) => name in sent && !(name in typed)),
           ...only(typed, (name) => !(name in sent) || !isSame(typed[name], sent[name])),

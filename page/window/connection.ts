@@ -178,9 +178,6 @@ export function useWindowConnection(): WindowConnection {
   };
 }
 
-/** For a field beside a form. Null says that one was typed and isn't known any more. */
-export const NO_PASSWORD = { password: '' as string | null };
-
 /** A form about something on the window's server. It is kept for the server and for who writes there. */
 export function useServerForm<Form extends string | object>(
   about: readonly (string | number | null | undefined)[],

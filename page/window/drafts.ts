@@ -5,7 +5,7 @@
 import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExternalStore } from 'react';
 import { holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
-import { isSame } from '../lib/compare';
+import { isSame, isSecret } from '../lib/compare';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
 
@@ -60,13 +60,13 @@ export const draftIn = (place: string) => drafts.get(place);
 const unstored = new Set<string>();
 let due: number | undefined;
 
-const withoutPasswords = (name: string, value: unknown) =>
-  /password/i.test(name) && typeof value === 'string' && value ? null : value;
+const withoutSecrets = (name: string, value: unknown) =>
+  isSecret(name) && typeof value === 'string' && value ? null : value;
 
 function store(): void {
   for (const place of unstored) {
     const draft = drafts.get(place);
-    const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutPasswords);
+    const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutSecrets);
     if (text !== readText(DRAFTS + place)) writeSetting(DRAFTS + place, text);
   }
   unstored.clear();

@@ -4,7 +4,7 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
 import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
-import { NO_PASSWORD, useServerInfo } from '../../window/connection';
+import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -39,7 +39,7 @@ interface FooterProps {
 
 function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
   const { t } = useI18n();
-  const { parent, loaded, changed, draft, powers, password, isNew, name } = channel;
+  const { parent, loaded, draft, isNew, name } = channel;
   const hint = parent
     ? t('channelEdit.below', { name: channelLabel(parent) })
     : loaded.loading && !loaded.error
@@ -50,20 +50,12 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
       {hint ? (
         <span className="yorn-hint">{hint}</span>
       ) : (
-        changed && (
-          <Unsaved
-            fields={[
-              ...Object.keys(draft.changes).map((name) => t(LABELS[name] ?? `channelEdit.field.${name}`)),
-              password !== '' && t('channelEdit.field.password'),
-              powers.changed && t('channelEdit.tab.permissions'),
-            ]}
-          />
-        )
+        <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name] ?? `channelEdit.field.${name}`))} />
       )}
       <Spacer />
       <FormButtons label={t('common.ok')} busy={busy} ready={ready && name !== ''} onCancel={onCancel}>
         {!isNew && (
-          <Button disabled={!ready || !changed || !name} onClick={onApply}>
+          <Button disabled={!ready || !draft.changed || !name} onClick={onApply}>
             {t('common.apply')}
           </Button>
         )}
@@ -75,7 +67,7 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
 function ChannelEditor() {
   const { t } = useI18n();
   const channel = useChannel();
-  const { isNew, givenName, name, draft, powers, loaded, isThere } = channel;
+  const { isNew, givenName, name, draft, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');
   const { busy, error, setError, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
@@ -89,7 +81,7 @@ function ChannelEditor() {
   const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && channel.isKnown && isThere;
 
   // A refusal is about what was sent.
-  const typed = JSON.stringify([draft.changes, powers.changes, channel.password]);
+  const typed = JSON.stringify(draft.changes);
   useEffect(() => setError(''), [typed, setError]);
 
   const save = () =>
@@ -104,15 +96,10 @@ function ChannelEditor() {
 
   async function saveAndClose() {
     if (!ready || !(await save())) return;
-    if (isNew) {
-      draft.reset();
-      powers.reset();
-      channel.setSecret(NO_PASSWORD);
-    }
+    if (isNew) draft.reset();
     await closeWhenDone();
   }
 
-  const props = { draft, powers };
   // Only the server knows the description and the powers: before its answer they look empty.
   const waits = !loaded.data;
   // What is typed while it saves is kept, so only what is not known yet is closed.
@@ -136,18 +123,17 @@ function ChannelEditor() {
         {/* Two stay while others show: the windows for icon and description answer later, and a limit keeps its number. */}
         <Stack hidden={tab !== 'standard'}>
           <StandardTab
-            {...props}
             {...channel}
+            passwordSet={loaded.data?.passwordSet}
             call={loaded.connection.call}
             server={server}
             waits={waits}
-            onPassword={(password) => channel.setSecret({ password })}
           />
         </Stack>
-        {tab === 'audio' && <AudioTab {...props} />}
-        {tab === 'permissions' && <PermissionsTab {...props} />}
+        {tab === 'audio' && <AudioTab draft={draft} />}
+        {tab === 'permissions' && <PermissionsTab draft={draft} />}
         <Stack hidden={tab !== 'advanced'}>
-          <AdvancedTab {...props} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
+          <AdvancedTab draft={draft} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
         </Stack>
       </fieldset>
     </WindowLayout>

@@ -138,7 +138,7 @@ test('a new channel goes last, with the chosen preset; "-" is a password like an
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   expect(backEnd.sent('connection:create-channel')).toMatchObject([
-    { name: 'Music', password: '-', codec: 5, codecQuality: 10, orderAfterChannelId: 'ch-2', neededPowers: {} },
+    { name: 'Music', password: '-', codec: 5, codecQuality: 10, orderAfterChannelId: 'ch-2' },
   ]);
 });
 

@@ -1,13 +1,22 @@
 // What the channel editor shows and sends.
 import type { ChannelEditDetails, Payload, TreeNode } from '../../contract';
 import { t } from '../../i18n';
+import { only } from '../../lib/compare';
 import { channelLabel, findNode, parentOf, SERVER_NODE } from '../../services/tree/nodes';
 
-export type Powers = ChannelEditDetails['neededPowers'];
-export type ChannelForm = Omit<ChannelEditDetails, 'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'>;
+type Powers = ChannelEditDetails['neededPowers'];
+/** Without the password and the powers, which stand among them in the form. */
+type Properties = Omit<ChannelEditDetails, 'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'>;
+export type ChannelForm = Properties & Powers & { password: string | null };
 export type Sibling = ChannelEditDetails['siblings'][number];
 
+export const NORMAL_POWERS = ['join', 'view', 'subscribe', 'descriptionView', 'modify', 'delete'] as const;
+export const FILE_POWERS = ['browse', 'upload', 'download', 'rename', 'directoryCreate'] as const;
+export const NO_POWERS = Object.fromEntries([...NORMAL_POWERS, ...FILE_POWERS].map((name) => [name, 0])) as Powers;
+
 export const NEW_CHANNEL: ChannelForm = {
+  ...NO_POWERS,
+  password: '',
   name: '',
   topic: '',
   description: '',
@@ -25,10 +34,6 @@ export const NEW_CHANNEL: ChannelForm = {
   maxFamilyClients: 'inherited',
 };
 
-export const NORMAL_POWERS = ['join', 'view', 'subscribe', 'descriptionView', 'modify', 'delete'] as const;
-export const FILE_POWERS = ['browse', 'upload', 'download', 'rename', 'directoryCreate'] as const;
-export const NO_POWERS = Object.fromEntries([...NORMAL_POWERS, ...FILE_POWERS].map((name) => [name, 0])) as Powers;
-
 /** Of the fields that have no "channelEdit.field" of their own. */
 export const LABELS: Partial<Record<string, string>> = {
   iconId: 'iconPicker.icon',
@@ -38,6 +43,7 @@ export const LABELS: Partial<Record<string, string>> = {
   encrypted: 'channelEdit.voiceEncrypted',
   maxClients: 'channelEdit.section.maxUsers',
   maxFamilyClients: 'channelEdit.section.maxUsersInTree',
+  ...Object.fromEntries(Object.keys(NO_POWERS).map((power) => [power, 'channelEdit.tab.permissions'])),
 };
 
 /** "4" speaks, "5" plays music. */
@@ -65,25 +71,26 @@ export function siblingsIn(tree: TreeNode[], { channelId, parentId }: { channelI
     .map((node): Sibling => ({ channelId: node.id, name: channelLabel(node) }));
 }
 
-/** A blank field leaves the password as it is; "-" takes it away from an existing channel. */
-export function passwordIn(typed: string | null, isNew: boolean): { password?: string } {
-  if (typed === null) throw new Error(t('common.passwordNotKept'));
-  if (!typed.trim()) return {};
-  return { password: typed === '-' && !isNew ? '' : typed };
-}
+/** As the server's answer shows in the form. */
+export const formOf = ({ neededPowers, ...details }: ChannelEditDetails): ChannelForm => ({
+  ...details,
+  ...neededPowers,
+  password: '',
+});
 
-type ChannelRecord = Omit<Payload<'connection:edit-channel'>, 'channelId'>;
-
-/** Of an existing channel only what was changed; nothing when that is nothing. */
-export function changesOf(
-  changes: Partial<ChannelForm>,
-  powers: Partial<Powers>,
-  shownName: string,
-  typed: string | null,
-) {
-  const { name, ...others } = changes;
-  const record: ChannelRecord = { ...others, ...passwordIn(typed, false) };
-  if (name !== undefined && name.trim() !== shownName.trim()) record.name = name.trim();
-  if (Object.keys(powers).length > 0) record.neededPowers = powers;
-  return Object.keys(record).length > 0 ? record : undefined;
+/** A blank password leaves it as it is; "-" takes it away from an existing channel. */
+export function requestOf(
+  fields: Partial<ChannelForm>,
+  isNew: boolean,
+): Omit<Payload<'connection:edit-channel'>, 'channelId'> {
+  if (fields.password === null) throw new Error(t('common.passwordNotKept'));
+  const neededPowers = only(fields, (name) => name in NO_POWERS && !(isNew && fields[name] === 0));
+  const { password, ...properties } = only(fields, (name) => !(name in NO_POWERS)) as Partial<Properties> & {
+    password?: string;
+  };
+  return {
+    ...properties,
+    ...(password?.trim() && { password: password === '-' && !isNew ? '' : password }),
+    ...(Object.keys(neededPowers).length > 0 && { neededPowers }),
+  };
 }

@@ -11,7 +11,6 @@ import * as form from './form';
 
 interface TabProps {
   draft: ui.Draft<form.ChannelForm>;
-  powers: ui.Draft<form.Powers>;
 }
 
 interface DescriptionProps extends TabProps {
@@ -70,12 +69,10 @@ function DescriptionField({ draft, waits, channelId, call }: DescriptionProps) {
 interface StandardProps extends DescriptionProps {
   server?: ServerInfo;
   siblings: form.Sibling[];
-  password: string | null;
-  passwordSet: boolean;
-  onPassword(typed: string): void;
+  passwordSet?: boolean;
 }
 
-export function StandardTab({ siblings, server, password, passwordSet, onPassword, ...props }: StandardProps) {
+export function StandardTab({ siblings, server, passwordSet, ...props }: StandardProps) {
   const { t } = useI18n();
   const { value, set } = props.draft;
   return (
@@ -103,8 +100,8 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
           label={t('channelEdit.field.password')}
           placeholder={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
           title={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
-          value={password}
-          onChange={onPassword}
+          value={value.password}
+          onChange={(password) => set({ password })}
         />
         <ui.TextField
           name="topic"
@@ -196,7 +193,7 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
   );
 }
 
-export function PermissionsTab({ powers }: TabProps) {
+export function PermissionsTab({ draft: { value, set } }: TabProps) {
   const { t } = useI18n();
   const sections = [
     [t('channelEdit.section.normalPowers'), form.NORMAL_POWERS],
@@ -214,8 +211,8 @@ export function PermissionsTab({ powers }: TabProps) {
             <ui.NumberField
               key={name}
               label={`${labels[name] ?? t(`channelEdit.power.${name}`)}:`}
-              value={powers.value[name]}
-              onChange={(power) => powers.set({ [name]: power })}
+              value={value[name]}
+              onChange={(power) => set({ [name]: power })}
             />
           ))}
         </ui.Card>

@@ -1,12 +1,12 @@
 // The channel that the window is about.
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { errorText, isRefusal } from '../../bridge/errors';
 import { t, useI18n } from '../../i18n';
 import { isSame, only } from '../../lib/compare';
 import { channelNodes, findNode } from '../../services/tree/nodes';
 import { useDraft } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, NO_PASSWORD, useServerForm, useTree } from '../../window/connection';
+import { type ConnectionCall, useServerForm, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
 import { isStillMeant } from '../shared/meant-channel';
@@ -23,33 +23,28 @@ export function useChannel() {
   const parentChannelId = query.get('parentChannelId') ?? '';
   const givenName = query.get('name') ?? '';
 
-  const [passwordSet, setPasswordSet] = useState(false);
   // With the name: a channel's number passes to another one when it is gone.
   const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId, givenName];
   const meant = useRef(givenName);
   /** The new channel, once the server has it. */
-  const made = useRef<{ channelId: string; properties: Partial<form.ChannelForm> & { password?: string } }>();
+  const made = useRef<{ channelId: string; sent: form.ChannelForm }>();
   const draft = useDraft<form.ChannelForm>(
     { ...form.NEW_CHANNEL, name: givenName },
     useServerForm<Partial<form.ChannelForm>>(about, {}),
   );
-  const powers = useDraft(form.NO_POWERS, useServerForm<Partial<form.Powers>>([...about, 'powers'], {}));
-  const [{ password }, setSecret] = useServerForm([...about, 'password'], NO_PASSWORD);
 
   async function load(call: ConnectionCall, refresh: boolean) {
     const details = await call('connection:get-channel-edit-details', { channelId, refresh });
     meant.current ||= details.name;
-    draft.receive(details);
-    powers.receive(details.neededPowers);
-    setPasswordSet(details.passwordSet);
+    draft.receive(form.formOf(details));
+    return details;
   }
   // What the program knows already comes at once, what the server says a little later.
   const loaded = useConnectionLoader(async (call) => {
-    if (isNew) return true;
+    if (isNew) return { passwordSet: false };
     if (!channelId) throw new Error(t('channelEdit.nameRequired'));
     await load(call, false);
-    await load(call, true);
-    return true;
+    return load(call, true);
   }, []);
 
   const tree = useTree();
@@ -68,8 +63,7 @@ export function useChannel() {
   return {
     parent: isNew ? findNode(tree, parentChannelId) : undefined,
     ...{ isNew, channelId, parentChannelId, givenName, meant, name: draft.value.name.trim() },
-    ...{ draft: shown, powers, password, setSecret, passwordSet, siblings, loaded, isKnown, isThere, made },
-    changed: draft.changed || powers.changed || password !== '',
+    ...{ draft: shown, siblings, loaded, isKnown, isThere, made },
   };
 }
 
@@ -77,14 +71,12 @@ export function useChannel() {
  * Without the needed powers a new channel is open to everybody: then it isn't done, and what it lacks follows with the
  * next try. A server that doesn't answer in time may have made it all the same.
  */
-export async function create(channel: Channel): Promise<void> {
-  const { draft, powers, password, name, siblings, parentChannelId, made } = channel;
-  const { call } = channel.loaded.connection;
-  const properties = { ...draft.value, name, ...form.passwordIn(password, true) };
-  const neededPowers = only(powers.value, (power) => powers.value[power] > 0);
+export async function create({ draft, name, siblings, parentChannelId, made, loaded }: Channel): Promise<void> {
+  const { call } = loaded.connection;
+  const wanted = { ...draft.value, name };
   if (!made.current) {
     try {
-      await call('connection:create-channel', { ...properties, neededPowers, parentChannelId });
+      await call('connection:create-channel', { ...form.requestOf(wanted, true), name, parentChannelId });
       return;
     } catch (error) {
       const known = new Set(siblings.map(({ channelId }) => channelId));
@@ -93,14 +85,17 @@ export async function create(channel: Channel): Promise<void> {
         : form.siblingsIn(await call('connection:get-tree'), { parentId: parentChannelId });
       const found = now.find((sibling) => sibling.name === name && !known.has(sibling.channelId));
       if (!found) throw error;
-      made.current = { channelId: found.channelId, properties };
+      made.current = { channelId: found.channelId, sent: wanted };
     }
   }
-  const { channelId, properties: sent } = made.current;
-  const changes = only(properties, (field) => !isSame(properties[field], sent[field]));
-  if (Object.keys({ ...changes, ...neededPowers }).length === 0) return;
+  const { channelId, sent } = made.current;
+  const missing = form.requestOf(
+    only(wanted, (field) => field in form.NO_POWERS || !isSame(wanted[field], sent[field])),
+    true,
+  );
+  if (Object.keys(missing).length === 0) return;
   try {
-    await call('connection:edit-channel', { ...changes, channelId, neededPowers });
+    await call('connection:edit-channel', { ...missing, channelId });
   } catch (error) {
     throw new Error(`${t('channelEdit.madeOpen', { name })}\n${errorText(error)}`);
   }
@@ -108,15 +103,16 @@ export async function create(channel: Channel): Promise<void> {
 
 /** False when the user would rather keep what somebody else has written. */
 export async function change(channel: Channel): Promise<boolean> {
-  const { draft, powers, password, channelId, meant } = channel;
+  const { draft, channelId, meant, name } = channel;
   const { call, left } = channel.loaded.connection;
-  const sent = { form: draft.changes, powers: powers.changes };
-  const changes =
-    'orderAfterChannelId' in sent.form
-      ? { ...sent.form, orderAfterChannelId: draft.value.orderAfterChannelId }
-      : sent.form;
-  const record = form.changesOf(changes, sent.powers, draft.baseline!.name, password);
-  if (!record) return true;
+  const sent = draft.changes;
+  const { orderAfterChannelId } = draft.value;
+  const changes = { ...sent, ...('orderAfterChannelId' in sent && { orderAfterChannelId }), name };
+  const record = form.requestOf(
+    only(changes, (field) => field !== 'name' || name !== draft.baseline!.name.trim()),
+    false,
+  );
+  if (Object.keys(record).length === 0) return true;
   // Of the description only the server knows the newest.
   const refresh = 'description' in record;
   const now = await call('connection:get-channel-edit-details', { channelId, refresh }).catch(() => null);
@@ -128,8 +124,6 @@ export async function change(channel: Channel): Promise<boolean> {
   }
   await call('connection:edit-channel', { channelId, ...record });
   meant.current = record.name ?? meant.current;
-  draft.saved(sent.form);
-  powers.saved(sent.powers);
-  channel.setSecret((typed) => (typed.password === password ? NO_PASSWORD : typed));
+  draft.saved(sent);
   return true;
 }

@@ -1,11 +1,10 @@
 import './server-edit.css';
 import { useEffect, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
-import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { NO_PASSWORD, useServerForm, type WindowConnection } from '../../window/connection';
+import { useServerForm, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useWindow } from '../../window/use-window';
@@ -13,11 +12,9 @@ import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
 import { Unsaved } from '../shared/Unsaved';
-import { type Field, LABELS, type Section, TABS, type TabName } from './fields';
+import { type Field, LABELS, type Properties, type Section, TABS, type TabName } from './fields';
 
 const SIZE = { width: 820, height: 560 };
-
-type Properties = EditableServerProperties;
 
 interface FieldProps {
   field: Field;
@@ -85,7 +82,7 @@ export default function ServerEditWindow() {
   const loaded = useConnectionLoader(async (call) => {
     const properties = await call('connection:get-editable-server-properties');
     if (!properties) throw new Error(t('serverEdit.propertiesUnavailable'));
-    return properties;
+    return { ...properties, virtualserver_password: '' };
   });
   const ready = loaded.data !== undefined || loaded.error !== '';
   useEffect(() => {
@@ -110,14 +107,13 @@ export default function ServerEditWindow() {
 function Editor({ properties, connection }: { properties: Properties; connection: WindowConnection }) {
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
-  const [{ password }, setSecret] = useServerForm(['server', 'password'], NO_PASSWORD);
   const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}));
   const { call, connected } = connection;
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
-  const changed = draft.changed || password !== '';
+  const { changed } = draft;
 
   /** Only the long texts: of a number or a switch nobody minds who was last. */
   async function mayReplace(sent: Partial<Properties>): Promise<boolean> {
@@ -131,12 +127,12 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const save = () =>
     run(async () => {
       if (!changed) return true;
-      if (password === null) throw new Error(t('common.passwordNotKept'));
       const sent = draft.changes;
+      const { virtualserver_password: password, ...others } = sent;
+      if (password === null) throw new Error(t('common.passwordNotKept'));
       if (!(await mayReplace(sent))) return false;
-      await call('connection:edit-server', { ...sent, ...(password && { virtualserver_password: password }) });
+      await call('connection:edit-server', { ...others, ...(password && { virtualserver_password: password }) });
       draft.saved(sent);
-      setSecret((typed) => (typed.password === password ? NO_PASSWORD : typed));
       return true;
     });
 
@@ -157,14 +153,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
       }
       footer={
         <>
-          {changed && (
-            <Unsaved
-              fields={[
-                ...Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties])),
-                password !== '' && t('serverEdit.field.password'),
-              ]}
-            />
-          )}
+          <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties]))} />
           <ui.Spacer />
           <ui.FormButtons label={t('common.ok')} busy={busy} ready={connected} onCancel={closeWindow}>
             <ui.Button disabled={busy || !connected || !changed} onClick={save}>
@@ -198,8 +187,8 @@ function Editor({ properties, connection }: { properties: Properties; connection
           type="password"
           label={t('serverEdit.field.password')}
           placeholder={t('serverEdit.field.passwordPlaceholder')}
-          value={password}
-          onChange={(password) => setSecret({ password })}
+          value={value.virtualserver_password}
+          onChange={(virtualserver_password) => set({ virtualserver_password })}
         />
         <ServerNicknames readOnly />
       </ui.Card>

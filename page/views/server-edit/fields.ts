@@ -1,7 +1,9 @@
 // The server's properties as the editor shows them.
 import type { EditableServerProperties, PermissionGroupTarget } from '../../contract';
 
-type Properties = EditableServerProperties;
+export type Properties = Omit<EditableServerProperties, 'virtualserver_password'> & {
+  virtualserver_password: string | null;
+};
 type Named<Value> = { [Name in keyof Properties]-?: Properties[Name] extends Value ? Name : never }[keyof Properties];
 
 /** `label` is the end of a catalog key. */
@@ -201,6 +203,7 @@ const nameOf = (field: Field) => Object.values(field).find((value) => String(val
 export const LABELS = Object.fromEntries([
   ['virtualserver_name', 'serverEdit.field.serverName'],
   ['virtualserver_icon_id', 'iconPicker.icon'],
+  ['virtualserver_password', 'serverEdit.field.password'],
   ...Object.values<Section[]>(TABS).flatMap((sections) =>
     sections.flatMap(({ fields }) => fields.map((field) => [nameOf(field), `serverEdit.${field.label}`])),
   ),
