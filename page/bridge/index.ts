@@ -1,7 +1,7 @@
 import type { Answer, CommandChannel, EventArgument, EventChannel, Payload } from '../contract/calls';
-import { closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
+import { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
 
-export { closeWindow, holdWindowOpen, leaveWindow, shell };
+export { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell };
 
 type Handler = (...args: never[]) => void;
 type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>];

@@ -38,11 +38,14 @@ export function shell(): Shell {
 
 type MayClose = () => boolean | Promise<boolean>;
 
-const holds = new Set<{ mayClose: MayClose; onClose(): void }>();
+/** Its user has closed the window. */
+export const CLOSED = 'orvane-window-closed';
 
-/** Until the answer is called, the window closes only if this allows it, and hears when its user closes it. */
-export function holdWindowOpen(mayClose: MayClose = () => false, onClose = () => {}): () => void {
-  const hold = { mayClose, onClose };
+const holds = new Set<{ mayClose: MayClose }>();
+
+/** For what must not be torn off: until the answer is called, the window closes only if this allows it. */
+export function holdWindowOpen(mayClose: MayClose = () => false): () => void {
+  const hold = { mayClose };
   const tell = () => window.yornShell?.hold(holds.size > 0).catch(() => {});
   holds.add(hold);
   void tell();
@@ -54,9 +57,8 @@ export function holdWindowOpen(mayClose: MayClose = () => false, onClose = () =>
 
 /** However its user closes it: by its buttons, by a key or by the desktop. */
 export async function closeWindow(): Promise<void> {
-  const held = [...holds];
-  for (const { mayClose } of held) if (!(await mayClose())) return;
-  for (const { onClose } of held) onClose();
+  for (const { mayClose } of [...holds]) if (!(await mayClose())) return;
+  dispatchEvent(new Event(CLOSED));
   await leaveWindow();
 }
 

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../testing/server';
 import { fillIn, press, showInEnglish } from '../testing/views';
+import { followDrafts } from '../window/drafts';
 import { queryOf, routeOf } from '../window/route';
 import { viewOf } from './routes';
 
@@ -53,6 +54,7 @@ test.each([
 ])(
   '%s…: what is written waits while the window is closed or shows something else, until it is cancelled',
   async (hash, field) => {
+    followDrafts();
     answerAsServer();
     backEnd.answer('app:get-channel-description-window-state', describe);
     backEnd.answer('connection:get-channel-edit-details', { name: 'Hall', topic: '', siblings: [] });

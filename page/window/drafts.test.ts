@@ -43,6 +43,7 @@ test.each([
   ['closed by hand with a longer text', 'two\nlines', closeWindow, { topic: 'two\nlines', limit: 7, password: '' }],
   ['closed by the program', 'a line', leaveWindow, { topic: 'a line', limit: 7, password: '' }],
 ])('a form that is %s', async (_, topic, close, kept) => {
+  followDrafts();
   const form = openAsWindow();
   write(form, { topic, limit: 7 });
   await act(close);

@@ -3,7 +3,7 @@
 // for a longer text. What is taken from them comes back whole, words and choices, and is marked: by a kick, by the end of
 // a page or of the program, or by a window that turns to something else. Of a password only null is kept.
 import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExternalStore } from 'react';
-import { holdWindowOpen } from '../bridge';
+import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
 import { isSame, isSecret } from '../lib/compare';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
@@ -47,6 +47,7 @@ export function followDrafts(): void {
   window.addEventListener('storage', ({ key }) => read(key));
   // Before the program ends it hides all windows.
   document.addEventListener('visibilitychange', store);
+  window.addEventListener(CLOSED, giveUp);
 }
 
 type Person = Pick<ConnectionTabInfo, 'address' | 'identity'>;
@@ -102,9 +103,11 @@ export const holdsDraft = () => [...shown].some(({ place }) => drafts.has(place)
 const isLong = (draft: unknown): boolean =>
   typeof draft === 'string' ? draft.length > LONG || draft.includes('\n') : Object.values(draft ?? {}).some(isLong);
 
-/** What the window shows beside a longer text belongs to it. */
-function giveUp(place: string): void {
-  if (![...shown].some((form) => isLong(drafts.get(form.place)))) keepDraft(place, undefined);
+/** What the window shows beside a longer text belongs to it. The main window closes with the program. */
+function giveUp(): void {
+  const places = [...shown].map(({ place }) => place);
+  if (hasRoute() && !places.some((place) => isLong(drafts.get(place))))
+    places.forEach((place) => keepDraft(place, undefined));
 }
 
 function follow(listener: () => void): () => void {
@@ -112,7 +115,7 @@ function follow(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-/** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent. */
+/** Like `useState`, for what somebody writes; of a form, only what has changed. Set it back to `empty` when it was sent. */
 export function useKept<Value extends string | object>(place: string, empty: Value) {
   // React would look at one place only a moment late when another takes its turn, and take back a letter typed meanwhile.
   useSyncExternalStore(follow, () => changes);
@@ -126,8 +129,10 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     if (isKnown && isSame(drafts.get(place), nothing.current)) keepDraft(place, undefined);
   }, [place, isKnown]);
   const set = useCallback(
-    (change: Value | ((old: Value) => Value)) => {
-      const next = typeof change === 'function' ? change((drafts.get(place) as Value) ?? nothing.current) : change;
+    (change: Value | Partial<Value & object> | ((old: Value) => Value)) => {
+      const old = (drafts.get(place) as Value) ?? nothing.current;
+      if (typeof change === 'object') change = { ...(old as object), ...change } as Value;
+      const next = typeof change === 'function' ? change(old) : change;
       if (!drafts.has(place)) begun.add(place);
       keepDraft(place, isSame(next, nothing.current) ? undefined : next);
       show(); // React begins to follow a moment after a field can be typed in
@@ -150,16 +155,8 @@ export function useForm<Value extends string | object>(place: string, empty: Val
       tellOfChange();
     };
   }, [place]);
-  useEffect(
-    () =>
-      isKept && hasRoute()
-        ? holdWindowOpen(
-            () => true,
-            () => giveUp(place),
-          )
-        : undefined,
-    [place, isKept],
-  );
+  // Else the desktop would close it without a word.
+  useEffect(() => (isKept ? holdWindowOpen(() => true) : undefined), [isKept]);
   return useKept(place, empty);
 }
 

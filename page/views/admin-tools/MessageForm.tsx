@@ -24,13 +24,13 @@ export function MessageForm({ target: { uid, name } }: ToolProps) {
         label={t('adminTools.subject')}
         maxLength={100}
         value={typed.subject}
-        onChange={(subject) => setTyped((old) => ({ ...old, subject }))}
+        onChange={(subject) => setTyped({ subject })}
       />
       <TextArea
         label={t('adminTools.message')}
         rows={9}
         value={typed.message}
-        onChange={(message) => setTyped((old) => ({ ...old, message }))}
+        onChange={(message) => setTyped({ message })}
       />
     </SendForm>
   );

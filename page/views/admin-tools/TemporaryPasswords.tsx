@@ -29,7 +29,6 @@ interface FormProps {
 function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
   const [form, setForm] = useServerForm(['temporary-password'], EMPTY);
-  const change = (patch: Partial<typeof EMPTY>) => setForm((old) => ({ ...old, ...patch }));
   const { password, durationSeconds } = form;
   const ready = Boolean(password?.trim()) && durationSeconds > 0;
 
@@ -48,9 +47,9 @@ function NewPassword({ tree, busy, create }: FormProps) {
             className="is-code"
             label={t('adminTools.password')}
             value={password}
-            onChange={(password) => change({ password })}
+            onChange={(password) => setForm({ password })}
           />
-          <ui.Button onClick={() => change({ password: randomPassword() })}>
+          <ui.Button onClick={() => setForm({ password: randomPassword() })}>
             <ui.LineIcon name="dice" /> {t('adminTools.random')}
           </ui.Button>
         </div>
@@ -58,13 +57,13 @@ function NewPassword({ tree, busy, create }: FormProps) {
           label={t('adminTools.description')}
           maxLength={200}
           value={form.description}
-          onChange={(description) => change({ description })}
+          onChange={(description) => setForm({ description })}
         />
         <ui.DurationField
           label={t('adminTools.duration')}
           choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
           value={durationSeconds}
-          onChange={(durationSeconds) => change({ durationSeconds })}
+          onChange={(durationSeconds) => setForm({ durationSeconds })}
         />
         <ChannelSelect
           mayGo
@@ -72,13 +71,13 @@ function NewPassword({ tree, busy, create }: FormProps) {
           none={t('adminTools.noTargetChannel')}
           tree={tree}
           value={form.channelId > 0 ? channelNodeId(form.channelId) : ''}
-          onChange={(id) => change({ channelId: channelNumberOf(id) ?? 0 })}
+          onChange={(id) => setForm({ channelId: channelNumberOf(id) ?? 0 })}
         />
         {form.channelId > 0 && (
           <ui.TextField
             label={t('adminTools.channelPassword')}
             value={form.channelPassword}
-            onChange={(channelPassword) => change({ channelPassword })}
+            onChange={(channelPassword) => setForm({ channelPassword })}
           />
         )}
         <ui.Button type="submit" variant="primary" disabled={!ready}>

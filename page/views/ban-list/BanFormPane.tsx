@@ -23,7 +23,6 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const stored = formOf(ban);
   const [form, setForm] = useServerForm(['ban', ban?.banId], stored);
   const { busy, error, run } = useAction('', { holdsWindow: true });
-  const change = (patch: Partial<typeof form>) => setForm((old) => ({ ...old, ...patch }));
 
   async function submit() {
     const saved = await run(async () => {
@@ -61,7 +60,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
             label={t(`banList.field.${rule}`)}
             hint={rule === 'name' && t('banList.nameHint')}
             value={form[rule]}
-            onChange={(text) => change({ [rule]: text })}
+            onChange={(text) => setForm({ [rule]: text })}
           />
         ))}
         <TextArea
@@ -70,13 +69,13 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
           maxLength={MAX_REASON}
           counts
           value={form.reason}
-          onChange={(reason) => change({ reason })}
+          onChange={(reason) => setForm({ reason })}
         />
-        <PresetPicker category="ban" onPick={(reason) => change({ reason })} />
+        <PresetPicker category="ban" onPick={(reason) => setForm({ reason })} />
         <BanDuration
           label={t('banList.columnDuration')}
           value={form.durationSeconds}
-          onChange={(durationSeconds) => change({ durationSeconds })}
+          onChange={(durationSeconds) => setForm({ durationSeconds })}
         />
       </fieldset>
       <Notice kind="error">{error}</Notice>

@@ -14,7 +14,6 @@ export default function GroupCreateWindow() {
   const { t } = useI18n();
   const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
   const [{ name, type, template }, setForm] = useServerForm(['group', target], EMPTY);
-  const change = (patch: Partial<typeof EMPTY>) => setForm((old) => ({ ...old, ...patch }));
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
   const { busy, error, send } = useSending(() => setForm(EMPTY));
@@ -47,7 +46,7 @@ export default function GroupCreateWindow() {
         label={t('common.name')}
         disabled={busy}
         value={name}
-        onChange={(name) => change({ name })}
+        onChange={(name) => setForm({ name })}
       />
       <Field label={t('common.type')}>
         {() => (
@@ -55,7 +54,7 @@ export default function GroupCreateWindow() {
             label={t('common.type')}
             disabled={busy}
             value={type}
-            onChange={(type) => change({ type })}
+            onChange={(type) => setForm({ type })}
             options={(['normal', 'template', 'query'] as const).map((value) => ({
               value,
               label: t(`permissionGroup.type.${value}`),
@@ -69,7 +68,7 @@ export default function GroupCreateWindow() {
         hint={t('permissionGroup.templateHint')}
         disabled={busy}
         value={template}
-        onChange={(template) => change({ template })}
+        onChange={(template) => setForm({ template })}
         options={[
           { value: '0', label: t('permissionGroup.noTemplate') },
           ...(groups.data ?? []).map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` })),

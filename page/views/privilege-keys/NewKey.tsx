@@ -74,7 +74,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
             : [{ value: '', label: t('privilegeKey.noGroups') }]
         }
         value={String(groupId ?? '')}
-        onChange={(id) => setForm((old) => ({ ...old, chosen: Number(id) }))}
+        onChange={(id) => setForm({ chosen: Number(id) })}
       />
       <TextField
         label={t('privilegeKey.description')}
@@ -82,7 +82,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
         maxLength={255}
         disabled={busy}
         value={description}
-        onChange={(description) => setForm((old) => ({ ...old, description }))}
+        onChange={(description) => setForm({ description })}
       />
       <Notice kind="error">{error}</Notice>
       <Row>

@@ -37,7 +37,7 @@ export default function FeatureRequestWindow() {
     name,
     maxLength: LONGEST[name],
     value: form[name],
-    onChange: (text: string) => setForm((old) => ({ ...old, [name]: text })),
+    onChange: (text: string) => setForm({ [name]: text }),
   });
   return (
     <ReportForm

@@ -154,7 +154,6 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { nickname } = person;
   const [form, setForm] = usePersonForm('ban', person, NEW_BAN);
   const { reason, duration } = form;
-  const change = (patch: Partial<typeof NEW_BAN>) => setForm((old) => ({ ...old, ...patch }));
   const allowed = allowedBanOptions(useOwnPermissions());
   const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, form[kind] && allowed[kind]])) as BanKinds;
   const online = clientId > 0;
@@ -183,12 +182,12 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
         category="ban"
         label={t('moderation.banReasonLabel')}
         value={reason}
-        onChange={(reason) => change({ reason })}
+        onChange={(reason) => setForm({ reason })}
       />
       <BanDuration
         label={t('moderation.banDurationLabel')}
         value={duration}
-        onChange={(duration) => change({ duration })}
+        onChange={(duration) => setForm({ duration })}
       />
       {online && (
         <fieldset className="ban-kinds">
@@ -199,7 +198,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
                 label={labels[kind]}
                 checked={kinds[kind]}
                 disabled={!allowed[kind]}
-                onChange={(on) => change({ [kind]: on })}
+                onChange={(on) => setForm({ [kind]: on })}
               />
             </div>
           ))}
