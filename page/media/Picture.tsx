@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../ui';
 import { keepWhileShown } from './end-track';
-import { captureOf, followPreview } from './peer/captures';
+import { type Capture, followPreview } from './peer/captures';
 import { useMovingPictures } from './shown';
 
-interface Props {
-  stream: MediaStream;
+interface Props<Source> {
+  stream: Source;
   /** As people know themselves. */
   mirrored?: boolean;
   className?: string;
@@ -14,16 +14,16 @@ interface Props {
 }
 
 /** A moving picture. Its sound is played elsewhere. */
-export function Picture(props: Props) {
-  return captureOf(props.stream.getVideoTracks()[0]) ? <OwnCapture {...props} /> : <Video {...props} />;
+export function Picture({ stream, ...props }: Props<MediaStream | Capture>) {
+  return 'name' in stream ? <OwnCapture stream={stream} {...props} /> : <Video stream={stream} {...props} />;
 }
 
 /** A few pictures a second, without what it costs to paint the page for videos. */
-function OwnCapture({ stream, className, mirrored }: Props) {
+function OwnCapture({ stream, className, mirrored }: Props<Capture>) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     const painter = canvas.current!.getContext('2d')!;
-    return followPreview(stream.getVideoTracks()[0], (preview) => {
+    return followPreview(stream, (preview) => {
       const { width, height } = preview;
       if (painter.canvas.width !== width || painter.canvas.height !== height) {
         Object.assign(painter.canvas, { width, height });
@@ -35,7 +35,7 @@ function OwnCapture({ stream, className, mirrored }: Props) {
 }
 
 /** A stream of another size or path takes the place of the one before when it has a picture, not sooner. */
-function Video({ stream, mirrored, className, waiting }: Props) {
+function Video({ stream, mirrored, className, waiting }: Props<MediaStream>) {
   const [shown, setShown] = useState<MediaStream>();
   useMovingPictures();
   const streams = shown && shown !== stream ? [shown, stream] : [stream];

@@ -14,7 +14,7 @@ export function VideoEntry() {
   const connectionId = useConnectedId();
   const count = useBroadcasters().length;
   const isSharing = useSharing(
-    ({ owner, streams }) => owner?.connectionId === connectionId && Object.keys(streams).length > 0,
+    ({ owner, captures }) => owner?.connectionId === connectionId && Object.keys(captures).length > 0,
   );
   const isChoosing = useSharing(({ picker, message }) => picker !== null || message !== '');
   const isWatching = useRooms((rooms) => Object.keys(rooms).length > 0);

@@ -162,12 +162,12 @@ export class RtcClient {
     if (this.soundSection) this.peer?.stopProgramSound(this.soundSection);
   }
 
-  async setVideoTrack(slot: VideoSlot, track: MediaStreamTrack): Promise<void> {
-    (await this.readyPeer()).send(this.slots![slot], track);
+  async setVideo(slot: VideoSlot, capture: string): Promise<void> {
+    (await this.readyPeer()).send(this.slots![slot], capture);
   }
 
-  clearVideoTrack(slot: VideoSlot): void {
-    if (this.slots) this.peer?.send(this.slots[slot], null);
+  clearVideo(slot: VideoSlot): void {
+    if (this.slots) this.peer?.send(this.slots[slot]);
   }
 
   limit(slot: VideoSlot, limits: SendLimits): void {

@@ -14,6 +14,7 @@ namespace orvane_yorn::video {
 namespace {
 
 constexpr int most_pictures_under_way = 2;
+constexpr gint64 bare_pause = G_USEC_PER_SEC / 15;
 constexpr char no_way[] = "This desktop offers no way to capture the screen.";
 
 // A camera that answers later than this is missing. Beside a busy machine one may pause for some seconds.
@@ -50,6 +51,14 @@ public:
         if (*under_way >= most_pictures_under_way)
             return;
         Sample picture = fitted(captured, settings.picture.width, settings.picture.height);
+        const gint64 now = g_get_monotonic_time();
+        if (picture && settings.curtain) {
+            if (now >= bare_due) {
+                bare_due = now + bare_pause;
+                road.post([take = events.on_bare, bare = preview_of(picture, 320, 320)] { take(bare); });
+            }
+            picture = settings.curtain->drawn_behind(picture);
+        }
         if (!picture)
             return;
         ++*under_way;
@@ -57,7 +66,7 @@ public:
             --*under_way;
             take(picture);
         });
-        if (const gint64 now = g_get_monotonic_time(); now >= preview_due) {
+        if (now >= preview_due) {
             const auto& [width, height, frame_rate] = settings.preview;
             preview_due = std::max(now - G_USEC_PER_SEC, preview_due + G_USEC_PER_SEC / frame_rate);
             road.post([take = events.on_preview, preview = preview_of(picture, width, height)] { take(preview); });
@@ -69,7 +78,7 @@ private:
     Capture::Settings settings;
     Capture::Events events;
     std::shared_ptr<std::atomic<int>> under_way = std::make_shared<std::atomic<int>>(0);
-    gint64 preview_due = 0;
+    gint64 preview_due = 0, bare_due = 0;
 };
 
 } // namespace
@@ -180,12 +189,17 @@ void Capture::run(const std::string& source)
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
     stamp_anew(part_of(pipeline, "pace"));
     Events all = events;
-    if (settings.camera)
+    if (settings.camera) {
         all.on_picture = [this](const Sample& picture) {
             expect_picture();
             begin();
             events.on_picture(picture);
         };
+        all.on_bare = [this](const Preview& bare) {
+            expect_picture();
+            events.on_bare(bare);
+        };
+    }
     on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, all));
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
         const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;

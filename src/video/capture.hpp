@@ -18,6 +18,7 @@ public:
     };
     struct Settings {
         std::optional<std::string> camera; // its id
+        std::shared_ptr<Curtain> curtain; // null shows the room as it is
         Size picture, preview;
     };
     enum class State { Capturing, Cancelled, Ended, Failed };
@@ -25,6 +26,7 @@ public:
         std::function<void(State, std::string why)> on_state;
         std::function<void(Sample)> on_picture; // I420
         std::function<void(Preview)> on_preview; // the same, small and seldom
+        std::function<void(Preview)> on_bare; // what is in front of the curtain and behind it, to find the person in
     };
 
     Capture(const Settings& settings, Events events);

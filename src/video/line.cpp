@@ -34,7 +34,7 @@ Line::Line(All& all, SoupWebsocketConnection* connection)
     soup_websocket_connection_set_max_incoming_payload_size(socket, largest_message);
     auto on_message = +[](SoupWebsocketConnection*, int type, GBytes* message, Line* line) {
         if (type == SOUP_WEBSOCKET_DATA_BINARY)
-            return line->take_picture(message);
+            return line->take_layer(message);
         gsize size;
         const char* text = static_cast<const char*>(g_bytes_get_data(message, &size));
         line->obey(parse_json({text, size}).value_or(json()));
@@ -189,24 +189,30 @@ void Line::open_capture(const json& wanted)
                              .height = within(described, "height", 1080, 16, 4320),
                              .frame_rate = within(described, "frameRate", 30, 1, 120)};
     };
-    capture = std::make_unique<Capture>(
-        Capture::Settings{.camera = opt_text(wanted, "camera"),
-                          .picture = size(member(wanted, "picture")),
-                          .preview = size(member(wanted, "preview"))},
-        Capture::Events{
-            .on_state =
-                [this](Capture::State state, std::string why) {
-                    constexpr const char* names[] = {"capturing", "cancelled", "ended", "failed"};
-                    log::info("[video] the capture is {} {}", names[int(state)], why);
-                    tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
-                },
-            .on_picture = [this](const Sample& picture) { share_picture(picture); },
-            .on_preview =
-                [this](const Preview& preview) {
-                    hand_up({.width = std::uint16_t(preview.width), .height = std::uint16_t(preview.height)},
-                            preview.rgba);
-                },
-        });
+    if (boolean(wanted, "hidesRoom"))
+        curtain = std::make_shared<Curtain>();
+    auto hand_up_as = [this](bool is_bare) {
+        return [this, is_bare](const Preview& preview) {
+            const auto width = std::uint16_t(preview.width), height = std::uint16_t(preview.height);
+            hand_up({.width = width, .height = height, .key = is_bare}, preview.rgba);
+        };
+    };
+    capture = std::make_unique<Capture>(Capture::Settings{.camera = opt_text(wanted, "camera"),
+                                                          .curtain = curtain,
+                                                          .picture = size(member(wanted, "picture")),
+                                                          .preview = size(member(wanted, "preview"))},
+                                        Capture::Events{
+                                            .on_state =
+                                                [this](Capture::State state, std::string why) {
+                                                    constexpr const char* names[] = {"capturing", "cancelled", "ended",
+                                                                                     "failed"};
+                                                    log::info("[video] the capture is {} {}", names[int(state)], why);
+                                                    tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
+                                                },
+                                            .on_picture = [this](const Sample& picture) { share_picture(picture); },
+                                            .on_preview = hand_up_as(false),
+                                            .on_bare = hand_up_as(true),
+                                        });
 }
 
 Task<> Line::list_cameras()
@@ -241,23 +247,15 @@ void Line::send_with_sound(std::uint32_t ssrc, const Sample& picture)
     }));
 }
 
-void Line::take_picture(GBytes* message)
+void Line::take_layer(GBytes* message)
 {
+    gsize size;
+    const char* data = static_cast<const char*>(g_bytes_get_data(message, &size));
     FrameHead head;
-    const gsize size = g_bytes_get_size(message);
-    if (!transport || size < sizeof head)
+    if (!curtain || size < sizeof head)
         return;
-    std::memcpy(&head, g_bytes_get_data(message, nullptr), sizeof head);
-    GstVideoInfo info;
-    if (!gst_video_info_set_format(&info, GST_VIDEO_FORMAT_I420, head.width, head.height)
-        || info.size != size - sizeof head)
-        return;
-    g_autoptr(GBytes) pixels = g_bytes_new_from_bytes(message, sizeof head, info.size);
-    g_autoptr(GstBuffer) buffer = gst_buffer_new_wrapped_bytes(pixels);
-    g_autoptr(GstCaps) caps = gst_video_info_to_caps(&info);
-    g_autoptr(GstSample) sample = gst_sample_new(buffer, caps, nullptr, nullptr);
-    transport->send(head.ssrc, sample);
-    tell({{"taken", head.ssrc}});
+    std::memcpy(&head, data, sizeof head);
+    curtain->take(head.width, head.height, {data + sizeof head, size - sizeof head});
 }
 
 void Line::tell(const json& news)

@@ -9,7 +9,8 @@
 namespace orvane_yorn::video {
 
 // One of the page's sockets. It carries one peer connection or one capture, and ends it when it closes, so a
-// window that goes leaves nothing behind. Texts are JSON orders and news; binary messages are a FrameHead and a frame.
+// window that goes leaves nothing behind. Texts are JSON orders and news; binary messages are a FrameHead and a frame,
+// or what a curtain takes.
 class Line {
 public:
     struct All {
@@ -28,7 +29,7 @@ private:
     Task<> list_cameras();
     void start(const json& described);
     void set_sender(const json& wanted);
-    void take_picture(GBytes* message);
+    void take_layer(GBytes* message);
     void share_picture(const Sample& picture);
     void send_with_sound(std::uint32_t ssrc, const Sample& picture);
     void set_volume(std::uint32_t ssrc, double volume);
@@ -50,6 +51,7 @@ private:
     int sound_payload_type = 0; // 0: the programs' sound isn't sent
     std::unique_ptr<Transport> transport;
     std::unique_ptr<Capture> capture;
+    std::shared_ptr<Curtain> curtain;
     std::unique_ptr<ProgramSound> program_sound;
     std::deque<Loop::Timer> held_pictures;
     Tasks looking;

@@ -59,11 +59,29 @@ void scale(const Mapped& from, const Mapped& to)
                       to.plane(2), to.stride(2), to.size().width, to.size().height, libyuv::kFilterBox);
 }
 
+Sample from_rgba(std::string_view pixels, Size size)
+{
+    Sample picture = new_picture({size.width & ~1, size.height & ~1});
+    const Mapped to(picture.get(), GST_MAP_WRITE);
+    // Its ABGR is RGBA in memory.
+    libyuv::ABGRToI420(reinterpret_cast<const std::uint8_t*>(pixels.data()), 4 * size.width, to.plane(0), to.stride(0),
+                       to.plane(1), to.stride(1), to.plane(2), to.stride(2), to.size().width, to.size().height);
+    return picture;
+}
+
 Sample scaled(const Sample& picture, Size size)
 {
     Sample small = new_picture(size);
     scale(Mapped(picture.get(), GST_MAP_READ), Mapped(small.get(), GST_MAP_WRITE));
     return small;
+}
+
+// Nothing smaller than the first share can be told apart any more; growing in steps smoothens the rest.
+Sample blurred(Sample picture, Size size)
+{
+    for (int share : {24, 12, 6, 3, 1})
+        picture = scaled(picture, shrunk(size, {size.width / share, size.height / share}));
+    return picture;
 }
 
 } // namespace
@@ -94,6 +112,43 @@ Preview preview_of(const Sample& picture, int width, int height)
     libyuv::I420ToABGR(from.plane(0), from.stride(0), from.plane(1), from.stride(1), from.plane(2), from.stride(2),
                        reinterpret_cast<std::uint8_t*>(preview.rgba.data()), 4 * size.width, size.width, size.height);
     return preview;
+}
+
+void Curtain::take(int wide, int high, std::string_view pixels)
+{
+    const std::size_t points = std::size_t(wide) * high;
+    const std::lock_guard guard(lock);
+    if (points > 4 && pixels.size() == 4 * points) {
+        backdrop = from_rgba(pixels, {wide, high});
+    } else if (points > 4 && pixels.size() == points) {
+        person = pixels;
+        width = wide;
+        height = high;
+    }
+}
+
+Sample Curtain::drawn_behind(const Sample& picture)
+{
+    const Mapped front(picture.get(), GST_MAP_READ);
+    const Size size = front.size();
+    std::vector<std::uint8_t> outline(std::size_t(size.width) * size.height);
+    Sample behind;
+    {
+        const std::lock_guard guard(lock);
+        if (person.empty())
+            return nullptr;
+        libyuv::ScalePlane(reinterpret_cast<const std::uint8_t*>(person.data()), width, width, height, outline.data(),
+                           size.width, size.width, size.height, libyuv::kFilterBilinear);
+        behind = backdrop;
+    }
+    behind = behind ? scaled(behind, size) : blurred(picture, size);
+    Sample whole = new_picture(size);
+    const Mapped back(behind.get(), GST_MAP_READ), to(whole.get(), GST_MAP_WRITE);
+    libyuv::I420Blend(front.plane(0), front.stride(0), front.plane(1), front.stride(1), front.plane(2), front.stride(2),
+                      back.plane(0), back.stride(0), back.plane(1), back.stride(1), back.plane(2), back.stride(2),
+                      outline.data(), size.width, to.plane(0), to.stride(0), to.plane(1), to.stride(1), to.plane(2),
+                      to.stride(2), size.width, size.height);
+    return whole;
 }
 
 } // namespace orvane_yorn::video

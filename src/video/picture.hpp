@@ -1,6 +1,8 @@
 #pragma once
 #include "video/pipeline.hpp"
 
+#include <mutex>
+
 namespace orvane_yorn::video {
 
 // From BGRx to I420, as VP8 wants it. At most so large, never enlarged, and in its shape. Null when it can't be read.
@@ -12,5 +14,20 @@ struct Preview {
 };
 // Of an I420 picture; the same size rules.
 Preview preview_of(const Sample& picture, int width, int height);
+
+// Hides what is behind a person, whom the page finds in small pictures. For any thread.
+class Curtain {
+public:
+    // With one byte for each point: how much of the person is there. With four: another background, in RGBA.
+    void take(int width, int height, std::string_view pixels);
+    // Null until the person was found: the bare room is never shown.
+    Sample drawn_behind(const Sample& picture);
+
+private:
+    std::mutex lock;
+    int width = 0, height = 0;
+    std::string person;
+    Sample backdrop;
+};
 
 } // namespace orvane_yorn::video

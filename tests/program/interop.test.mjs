@@ -99,7 +99,7 @@ test('another peer connection sees what the program shares, and is seen and hear
     await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width > 300);
     await ann.program.click('.modal label', 'Blur');
     await ann.program.waitFor(() => document.querySelector('.modal label:nth-of-type(2) input').checked);
-    await ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
+    await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width > 300);
     await ann.program.click('.modal [type=submit]');
     // Of a hundred points, the second and third are on the wall, and the 95th and 96th on the shirt.
     const differ = ([one], [other]) => Math.abs(one - other);

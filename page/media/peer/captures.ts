@@ -1,35 +1,40 @@
 // In place of getDisplayMedia, which this web view lacks, and of getUserMedia, which would hold up all windows while a
-// camera doesn't answer. The full pictures never come to the page: an empty track stands for a capture, and the page gets
-// a preview.
+// camera doesn't answer. The full pictures never come to the page, which gets a preview.
 import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
-import type { Camera, CaptureOrder, FromWorker, Order } from './worker-messages';
+import type { Camera, CaptureOrder, FromWorker, Layer, Order } from './worker-messages';
 import { startWorker } from './workers';
 
-interface Capture {
-  name: string;
+export interface Capture {
+  readonly name: string;
+  end(): void;
+  /** Its source has gone. */
+  onGone(): void;
   preview?: ImageData;
   draw?(preview: ImageData): void;
 }
 
-const captures = new WeakMap<MediaStreamTrack, Capture>();
-
-/** The capture that a track stands for. */
-export const captureOf = (track: MediaStreamTrack | null) => (track ? captures.get(track)?.name : undefined);
+/** Gets bare pictures of a camera, and lays over them what hides the room, until the signal is aborted. */
+export type Cover = (bare: Layer, lay: (layer: Layer) => void, ended: AbortSignal) => void;
 
 /** Draws the capture's preview, until the result is called. */
-export function followPreview(track: MediaStreamTrack, draw: (preview: ImageData) => void): () => void {
-  const capture = captures.get(track)!;
+export function followPreview(capture: Capture, draw: (preview: ImageData) => void): () => void {
   capture.draw = draw;
   if (capture.preview) draw(capture.preview);
   return () => capture.draw === draw && (capture.draw = undefined);
 }
 
 /** `take` hears no more once the signal is aborted; then, or when it answers true, the order is over. */
-async function give(order: Order, at: Visit, signal: AbortSignal, take: (message: FromWorker) => boolean | void) {
+async function give(
+  order: Order,
+  at: Visit,
+  signal: AbortSignal,
+  take: (message: FromWorker, lay: (layer: Layer) => void) => boolean | void,
+) {
   const { address } = await orvaneInvoke('media:open-road', at);
   signal.throwIfAborted();
-  const worker = startWorker(address, order, (message) => take(message) && worker.close());
+  const lay = (layer: Layer) => worker.post({ layer });
+  const worker = startWorker(address, order, (message) => take(message, lay) && worker.close());
   signal.addEventListener('abort', () => worker.close());
 }
 
@@ -49,40 +54,35 @@ export function findCameras(at: Visit, signal: AbortSignal): Promise<Camera[]> {
  * Without a camera the user chooses something of the screen. Rejects with a DOMException: "AbortError" when they chose
  * nothing, or the signal took the question back.
  */
-export function capture(wanted: Omit<CaptureOrder, 'name'>, at: Visit, signal: AbortSignal): Promise<MediaStream> {
-  const own: Capture = { name: crypto.randomUUID() };
+export function capture(
+  wanted: Omit<CaptureOrder, 'name' | 'hidesRoom'>,
+  at: Visit,
+  signal: AbortSignal,
+  cover?: Cover,
+): Promise<Capture> {
   const ended = new AbortController();
+  const own: Capture = { name: crypto.randomUUID(), end: () => ended.abort(), onGone: () => {} };
   return new Promise((resolve, reject) => {
-    const stream = emptyStream();
-    const [track] = stream.getVideoTracks();
-    track.stop = () => {
-      MediaStreamTrack.prototype.stop.call(track);
-      ended.abort();
-    };
+    let hasBegun = false;
     signal.addEventListener('abort', () => {
-      if (captures.has(track)) return;
-      track.stop();
+      if (!hasBegun) own.end();
       reject(signal.reason);
     });
-    give({ openCapture: { name: own.name, ...wanted } }, at, ended.signal, ({ state, why, preview }) => {
+    const order = { openCapture: { name: own.name, hidesRoom: cover !== undefined, ...wanted } };
+    give(order, at, ended.signal, ({ state, why, preview, bare }, lay) => {
+      if (bare) cover?.(bare, lay, ended.signal);
       if (preview) {
         own.preview = new ImageData(preview.pixels, preview.width);
         own.draw?.(own.preview);
       }
       if (state === 'capturing') {
-        captures.set(track, own);
-        resolve(stream);
+        hasBegun = true;
+        resolve(own);
       } else if (state) {
+        own.end();
+        own.onGone();
         reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
-        track.stop();
-        track.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
       }
     }).catch(reject);
   });
-}
-
-function emptyStream(): MediaStream {
-  const canvas = document.createElement('canvas');
-  canvas.getContext('2d');
-  return canvas.captureStream(0);
 }

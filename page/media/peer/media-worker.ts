@@ -1,10 +1,8 @@
-// Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
-// and generator.
-import { COLOURS, halved, HEAD_SIZE, readHead, toI420 } from './pictures';
-import type { FromWorker, Order, ToWorker } from './worker-messages';
+// What arrives, to tracks. A worker, because only workers have the web view's track generator.
+import { COLOURS, halved, HEAD_SIZE, readHead } from './pictures';
+import type { FromWorker, Layer, Order, ToWorker } from './worker-messages';
 
 const DECODERS: Record<string, string | undefined> = { VP8: 'vp8', H264: 'avc1.42e028' };
-const MOST_UNDER_WAY = 2;
 const MOST_BEHIND = 30;
 const KEY_FRAME_PAUSE_MS = 500;
 /** The thread below counts what we haven't read yet; so seldom is it told. */
@@ -18,7 +16,6 @@ const QUICK_MS = 50;
 /** Without a graphics card a larger picture takes the page a quarter of a second. */
 const MOST_PAINTED_PIXELS = 1920 * 1200;
 
-const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
 const waiting: Order[] = [];
 let socket: WebSocket | undefined;
@@ -49,44 +46,6 @@ function pageIsFree(): Promise<void> {
     asking = undefined;
   };
   return (asking ??= ask());
-}
-
-/** Reads the pictures of one track and sends them down, as fast as they are taken there. */
-class Sender {
-  underWay = 0;
-  private track?: MediaStreamTrack | null;
-  private message?: Uint8Array<ArrayBuffer>;
-  private source?: Uint32Array<ArrayBuffer>;
-
-  constructor(private ssrc: number) {}
-
-  async read(track: MediaStreamTrack | null): Promise<void> {
-    this.track?.stop();
-    this.track = track;
-    if (!track) return;
-    const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
-    for (let frame; (frame = (await reader.read()).value); frame.close()) {
-      const isWanted = this.track === track && this.underWay < MOST_UNDER_WAY;
-      if (isWanted && socket?.readyState === WebSocket.OPEN) await this.send(frame).catch(complain);
-    }
-  }
-
-  private async send(frame: VideoFrame): Promise<void> {
-    const { width: stride, height: rows } = frame.visibleRect!;
-    const width = stride & ~7; // so that no row needs padding
-    const height = rows & ~1;
-    if (width === 0 || height === 0) return;
-    // It was painted on a canvas, so its format is BGRX, RGBA or alike.
-    if (this.source?.length !== stride * rows) this.source = new Uint32Array(stride * rows);
-    await frame.copyTo(this.source);
-    const pixels = { source: this.source, redShift: frame.format![0] === 'B' ? 16 : 0, stride };
-    const size = HEAD_SIZE + width * height * 1.5;
-    if (this.message?.length !== size) this.message = new Uint8Array(size);
-    new Uint32Array(this.message.buffer, 0, 2).set([this.ssrc, width | (height << 16)]);
-    toI420(pixels, this.message.subarray(HEAD_SIZE), width, height);
-    socket!.send(this.message);
-    this.underWay++;
-  }
 }
 
 type Head = ReturnType<typeof readHead>;
@@ -206,21 +165,24 @@ class Receiver {
 }
 
 function fromBelow({ data }: MessageEvent<string | ArrayBuffer>): void {
-  if (typeof data === 'string') {
-    const news = JSON.parse(data);
-    const sender = senders.get(news.taken);
-    if (sender) sender.underWay--;
-    else if (!news.taken) tell(news);
-    return;
-  }
+  if (typeof data === 'string') return tell(JSON.parse(data));
   read += data.byteLength;
   if (read >= READ_STEP) {
     order({ read });
     read = 0;
   }
   const head = readHead(data);
-  if (head.width) tell({ preview: { width: head.width, pixels: new Uint8ClampedArray(data, HEAD_SIZE) } }, [data]);
-  else receivers.get(head.ssrc)?.take(head, data);
+  const { width, height, key, ssrc } = head;
+  const picture = { width, height, pixels: new Uint8ClampedArray(data, HEAD_SIZE) };
+  if (width) tell(key ? { bare: picture } : { preview: picture }, [data]);
+  else receivers.get(ssrc)?.take(head, data);
+}
+
+function sendLayer({ width, height, pixels }: Layer): void {
+  const message = new Uint8Array(HEAD_SIZE + pixels.length);
+  new Uint16Array(message.buffer, 4, 2).set([width, height]);
+  message.set(pixels, HEAD_SIZE);
+  socket!.send(message);
 }
 
 function open(address: string): void {
@@ -232,7 +194,6 @@ function open(address: string): void {
 }
 
 function close(): void {
-  for (const sender of senders.values()) void sender.read(null);
   for (const receiver of receivers.values()) receiver.stopDecoding();
   if (socket) socket.onclose = null;
   socket?.close();
@@ -248,11 +209,7 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
     receivers.get(data.drop)?.stopDecoding();
     receivers.delete(data.drop);
   }
-  if ('send' in data) {
-    const sender = senders.get(data.send) ?? new Sender(data.send);
-    senders.set(data.send, sender);
-    sender.read(data.track).catch(complain);
-  }
+  if ('layer' in data) sendLayer(data.layer);
   if ('answers' in data) answered();
   if ('pagePaints' in data) pagePaints = data.pagePaints;
   if ('close' in data) close();

@@ -18,7 +18,6 @@ import {
   sends,
   writeDescription,
 } from './description';
-import { captureOf } from './captures';
 import type { FromWorker } from './worker-messages';
 import { type MediaWorker, startWorker } from './workers';
 
@@ -36,7 +35,8 @@ export interface Transceiver {
   readonly kind: Kind;
   direction: Direction;
   readonly ssrc: number;
-  sent: MediaStreamTrack | null;
+  /** The name of the capture that it sends. */
+  sent?: string;
   limits: SendLimits;
   received: MediaStreamTrack | null;
   /** How loud its sound is played, 0 to 1. */
@@ -110,7 +110,6 @@ export class PeerConnection {
       kind,
       direction,
       ssrc: randomSsrc(),
-      sent: null,
       limits: {},
       received: null,
       volume: 0,
@@ -166,13 +165,8 @@ export class PeerConnection {
     if (/ udp /i.test(candidate)) this.worker?.order({ candidate });
   }
 
-  /** Null sends nothing. The caller keeps the track, and stops it. */
-  send(transceiver: Transceiver, track: MediaStreamTrack | null): void {
-    transceiver.sent = track;
-    if (!this.worker) return;
-    // A capture's pictures don't pass through the page. Handing over any other track would take it from the page.
-    const read = track && !captureOf(track) ? track.clone() : null;
-    this.worker.post({ send: transceiver.ssrc, track: read }, read ? [read as unknown as Transferable] : []);
+  send(transceiver: Transceiver, capture?: string): void {
+    transceiver.sent = capture;
     this.tellSender(transceiver);
   }
 
@@ -337,7 +331,7 @@ export class PeerConnection {
       this.worker?.order({
         sender: ssrc,
         payloadType: sent ? payloadType : undefined,
-        capture: captureOf(sent),
+        capture: sent,
         ...limits,
       });
   }

@@ -24,52 +24,6 @@ export function readHead(data: ArrayBuffer) {
   };
 }
 
-interface Pixels {
-  /** Four bytes each. */
-  source: Uint32Array;
-  stride: number;
-  /** 16 for BGRA, 0 for RGBA. */
-  redShift: number;
-}
-
-/** To I420, BT.601. Width and height are even. */
-export function toI420(pixels: Pixels, out: Uint8Array, width: number, height: number): void {
-  for (let y = 0; y < height; y += 2) convertTwoRows(pixels, out, width, height, y);
-}
-
-// A function of its own, so that it is soon compiled well.
-function convertTwoRows(
-  { source, stride, redShift }: Pixels,
-  out: Uint8Array,
-  width: number,
-  height: number,
-  y: number,
-): void {
-  // Red and blue lie 16 bits apart, so one multiplication weighs both.
-  const weights = redShift ? (25 << 16) | 66 : (66 << 16) | 25;
-  const luma = (p: number) => ((Math.imul(p & 0xff00ff, weights) >>> 16) + 129 * ((p >> 8) & 255) + 4224) >> 8;
-  const quarter = (width * height) >> 2;
-  let from = y * stride;
-  let to = y * width;
-  let chroma = width * height + ((y * width) >> 2);
-  for (const end = to + width; to < end; from += 2, to += 2, chroma++) {
-    const a = source[from] | 0;
-    const b = source[from + 1] | 0;
-    const c = source[from + stride] | 0;
-    const d = source[from + stride + 1] | 0;
-    out[to] = luma(a);
-    out[to + 1] = luma(b);
-    out[to + width] = luma(c);
-    out[to + width + 1] = luma(d);
-    const both = (a & 0xff00ff) + (b & 0xff00ff) + (c & 0xff00ff) + (d & 0xff00ff);
-    const red = (both >> redShift) & 1023;
-    const blue = (both >> (16 - redShift)) & 1023;
-    const green = ((a & 0xff00) + (b & 0xff00) + (c & 0xff00) + (d & 0xff00)) >> 8;
-    out[chroma] = (112 * blue - 38 * red - 74 * green + 131584) >> 10;
-    out[chroma + quarter] = (112 * red - 94 * green - 18 * blue + 131584) >> 10;
-  }
-}
-
 /** Half as wide and high, I420 again. */
 export function halved(source: Uint8Array, layout: PlaneLayout[], width: number, height: number) {
   const size = { codedWidth: (width >> 2) * 2, codedHeight: (height >> 2) * 2 };

@@ -13,10 +13,19 @@ interface PictureSize {
   frameRate: number;
 }
 
+/** With one byte for each point: how much of the person is there. With four: another background, in RGBA. */
+export interface Layer {
+  width: number;
+  height: number;
+  pixels: Uint8ClampedArray<ArrayBuffer>;
+}
+
 export interface CaptureOrder {
   name: string;
   /** The id of one. Without it the user chooses something of the screen. */
   camera?: string;
+  /** `bare` pictures come, and nothing else until a layer says where the person is. */
+  hidesRoom?: boolean;
   picture: PictureSize;
   preview: PictureSize;
 }
@@ -25,7 +34,7 @@ interface SenderOrder {
   sender: number;
   /** Without one nothing is sent. */
   payloadType?: number;
-  /** The capture whose pictures it sends, in place of those of the page. */
+  /** Whose pictures it sends. */
   capture?: string;
   maxBitrate?: number;
   maxFramerate?: number;
@@ -55,9 +64,9 @@ export type ToWorker =
   | { open: string; order: Order }
   | { order: Order }
   | { codecs: Record<number, string> }
-  | { send: number; track: MediaStreamTrack | null }
   | { receive: number }
   | { drop: number }
+  | { layer: Layer }
   /** At once, whenever it `asks`. */
   | { answers: true }
   /** There is no graphics card to do it. */
@@ -81,5 +90,6 @@ export interface FromWorker {
   programSound?: boolean;
   cameras?: Camera[];
   /** Of a capture, some times a second. */
-  preview?: { width: number; pixels: Uint8ClampedArray<ArrayBuffer> };
+  preview?: Layer;
+  bare?: Layer;
 }

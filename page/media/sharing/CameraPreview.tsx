@@ -40,12 +40,10 @@ export function CameraPreview({ camera, background, image, share, ...events }: P
     };
     setNote(t(background === 'off' ? 'screenShare.loadingSources' : 'screenShare.applyingBackground'));
     openCamera(camera, background, image, here(), signal).then((opened) => {
-      const end = () => opened.isChosen || opened.end();
+      const end = () => opened.isChosen || opened.capture.end();
       if (signal.aborted) return end();
       signal.addEventListener('abort', end);
-      opened.stream
-        .getVideoTracks()[0]
-        .addEventListener('ended', () => fail(new DOMException('', 'NotReadableError')), { signal });
+      opened.capture.onGone = () => fail(new DOMException('', 'NotReadableError'));
       setNote('');
       current.current.onShare(opened);
     }, fail);
@@ -57,7 +55,7 @@ export function CameraPreview({ camera, background, image, share, ...events }: P
 
   return (
     <div className="video-preview">
-      {share && <Picture stream={share.stream} mirrored />}
+      {share && <Picture stream={share.capture} mirrored />}
       {note && <span role="status">{note}</span>}
     </div>
   );

@@ -12,16 +12,14 @@ const made = vi.hoisted(() => ({
   negotiate: (): Promise<unknown> => Promise.resolve(),
   captures: [] as ReturnType<typeof capture>[],
   chosen: async () => {},
-  sendTrack: async (_slot: string, _track: unknown) => {},
+  send: async (_slot: string, _capture: string) => {},
   hasSound: false,
   soundIsTaken: true,
   sound: 0,
   loseSound: () => {},
 }));
-const capture = () => {
-  const track = Object.assign(new EventTarget(), { stop: vi.fn() });
-  return { getTracks: () => [track], getVideoTracks: () => [track], track };
-};
+let count = 0;
+const capture = () => ({ name: `${++count}`, end: vi.fn(), onGone: () => {} });
 vi.mock('../rtc-client', () => ({
   rtc: {
     localTrackCount: 0,
@@ -39,8 +37,8 @@ vi.mock('../rtc-client', () => ({
       made.loseSound = listener;
       return () => {};
     },
-    setVideoTrack: (slot: string, track: unknown) => made.sendTrack(slot, track),
-    clearVideoTrack: () => {},
+    setVideo: (slot: string, name: string) => made.send(slot, name),
+    clearVideo: () => {},
     limit: () => {},
     negotiate: () => made.negotiate(),
     releaseIfIdle: () => {},
@@ -59,9 +57,9 @@ vi.mock('../peer/captures', () => ({
   },
 }));
 
-const camera = (stream = capture()) => {
-  const share = { stream, end: stream.track.stop, frameRate: 30, targetBps: 1, requestedBps: 0, grantedBps: 0 };
-  return { slot: 'camera', share: share as unknown as Share } as const;
+const camera = (own = capture()) => {
+  const share: Share = { capture: own, frameRate: 30, targetBps: 1, requestedBps: 0, grantedBps: 0 };
+  return { slot: 'camera', share } as const;
 };
 const status = () => useSharing.getState().status;
 
@@ -85,37 +83,36 @@ test('a camera that is starting goes on when the screen is stopped', async () =>
 });
 
 test('a start that loses its path is published again, with the same capture', async () => {
-  const stream = capture();
+  const own = capture();
   made.negotiate = () => {
     made.negotiate = async () => {};
     made.fail('a');
     return Promise.reject(new Error('released'));
   };
-  await start(camera(stream));
+  await start(camera(own));
   await settled();
   expect(status().camera).toBe('sharing');
-  expect(stream.track.stop).not.toHaveBeenCalled();
+  expect(own.end).not.toHaveBeenCalled();
 });
 
 test('another source that cannot be sent leaves the shared one as it is', async () => {
   made.captures = [];
   await start({ slot: 'screen', preset: 'standard', withSound: false });
   const sent: unknown[] = [];
-  made.sendTrack = async (_, track) => {
-    if (sent.push(track) === 1) throw new Error('no path');
+  made.send = async (_, name) => {
+    if (sent.push(name) === 1) throw new Error('no path');
   };
   await start({ slot: 'screen', preset: 'smooth', withSound: false });
   const [shared, refused] = made.captures;
-  expect(useSharing.getState()).toMatchObject({ message: 'no path', isSwitching: false, streams: { screen: shared } });
-  expect([shared, refused].map(({ track }) => track.stop.mock.calls.length)).toEqual([0, 1]);
-  expect(sent).toEqual([refused.track, shared.track]);
-  expect(backEnd.sent('voice:recover-capture-after-media')).toHaveLength(2);
+  expect(useSharing.getState()).toMatchObject({ message: 'no path', isSwitching: false, captures: { screen: shared } });
+  expect([shared, refused].map(({ end }) => end.mock.calls.length)).toEqual([0, 1]);
+  expect(sent).toEqual([refused.name, shared.name]);
 });
 
 test('a shared screen goes on without its sound, and gets it when there is one', async () => {
   const told = () => backEnd.sent('media:start-screen-share').map((it) => (it as { audioSsrc?: number }).audioSsrc);
   const shown = () => [status().screen, useSharing.getState().hasSound, useSharing.getState().message !== ''];
-  made.sendTrack = async () => {};
+  made.send = async () => {};
   await start({ slot: 'screen', preset: 'standard', withSound: true });
   expect([shown(), told()]).toEqual([['sharing', false, true], [undefined]]);
 
@@ -161,7 +158,7 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
   expect([shown(), backEnd.sent('media:start-screen-share')]).toEqual([['idle', null, true], []]);
 
   await start(screen);
-  const [shared] = useSharing.getState().streams.screen!.getTracks();
+  const shared = useSharing.getState().captures.screen;
   const other = lateAnswer();
   made.chosen = other.ask;
   const changed = start(screen);
@@ -169,7 +166,7 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
   isIn(2);
   other.give(null);
   await changed;
-  expect([shown(), useSharing.getState().streams.screen!.getTracks()]).toEqual([['sharing', null, true], [shared]]);
+  expect([shown(), useSharing.getState().captures.screen]).toEqual([['sharing', null, true], shared]);
   made.chosen = async () => {};
 });
 

@@ -37,11 +37,10 @@ function begin(what: VideoSlot | 'change'): AbortSignal {
   operations[what]?.abort();
   return (operations[what] = new AbortController()).signal;
 }
-class Stale extends Error {}
 
 function show(): void {
-  const streams = Object.fromEntries(SLOTS.flatMap((slot) => (shares[slot] ? [[slot, shares[slot].stream]] : [])));
-  useSharing.setState({ streams });
+  const captures = Object.fromEntries(SLOTS.flatMap((slot) => (shares[slot] ? [[slot, shares[slot].capture]] : [])));
+  useSharing.setState({ captures });
 }
 
 export function dismissMessage(): void {
@@ -53,21 +52,13 @@ async function fetchLimit(at: Visit): Promise<number> {
   return limitOf((await fetchRights(at))?.maxKbps);
 }
 
-/** The voice engine may have lost its microphone to the capture. */
-function recoverMicrophone(): void {
-  orvaneInvoke('voice:recover-capture-after-media').catch((error) =>
-    console.warn('[screen-share] recover mic failed', error),
-  );
-}
-
 /** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
 function endWith(slot: VideoSlot, share: Share): void {
-  const end = () => {
+  share.capture.onGone = () => {
     if (shares[slot] !== share) return;
     void stop(slot);
     complain(t(`screenShare.error.${slot}Ended`));
   };
-  for (const track of share.stream.getTracks()) track.addEventListener('ended', end);
 }
 
 // ── The sound of the shared screen ──
@@ -119,11 +110,11 @@ async function publish(
     if (signal.aborted) continue;
     const share = shares[slot]!;
     share.requestedBps = share.grantedBps = 0;
-    await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
+    await rtc.setVideo(slot, share.capture.name);
     applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
   }
   if (shares.screen && publishing.some(({ slot }) => slot === 'screen')) await prepareSound(withSound);
-  if (publishing.every(({ signal }) => signal.aborted)) throw new Stale();
+  if (publishing.every(({ signal }) => signal.aborted)) publishing[0].signal.throwIfAborted();
   await rtc.negotiate();
   checkSound();
   for (const { slot, signal } of publishing) {
@@ -163,15 +154,15 @@ export async function start(choice: Choice): Promise<void> {
   setStatus(slot, 'starting');
   try {
     const limit = await fetchLimit(owner);
-    if (signal.aborted) throw new Stale(); // nothing is captured for a broadcast that has ended
+    signal.throwIfAborted(); // nothing is captured for a broadcast that has ended
     if (choice.slot === 'screen') share = await openScreen(choice.preset, limit, owner, signal);
-    if (signal.aborted) throw new Stale();
+    signal.throwIfAborted();
     shares[slot] = share!;
     rtc.localTrackCount++;
     endWith(slot, share!);
     await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);
   } catch (error) {
-    if (shares[slot] !== share) share?.end(); // else it goes with the broadcast, or is being published again
+    if (shares[slot] !== share) share?.capture.end(); // else it goes with the broadcast, or is being published again
     if (!signal.aborted) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
       if (share) void tellStopped(slot, owner); // its answer may only have been late
@@ -181,7 +172,6 @@ export async function start(choice: Choice): Promise<void> {
     }
     settle();
   }
-  if (slot === 'screen') recoverMicrophone();
 }
 
 function failureText(slot: VideoSlot, error: unknown): string {
@@ -197,43 +187,38 @@ async function changeScreen(preset: Preset, audience: Audience): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
   const signal = begin('change');
-  const check = () => {
-    if (signal.aborted || shares.screen !== old) throw new Stale();
-  };
   audiences.screen = audience;
   useSharing.setState({ isSwitching: true });
   let next: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
     next = await openScreen(preset, limit, owner, signal);
-    check();
-    await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
-    check();
+    signal.throwIfAborted();
+    await rtc.setVideo('screen', next.capture.name);
+    signal.throwIfAborted();
     delete audiences.screen;
     shares.screen = { ...next, requestedBps: old.requestedBps, grantedBps: old.grantedBps };
     endWith('screen', shares.screen);
-    old.end();
+    old.capture.end();
     show();
     await balance(limit);
   } catch (error) {
-    if (next && shares.screen?.stream !== next.stream) {
-      next.end();
+    if (next && shares.screen?.capture !== next.capture) {
+      next.capture.end();
       putBack();
     }
-    const isQuiet = error instanceof Stale || (error as Partial<Error>).name === 'AbortError';
-    if (!isQuiet) complain(failureText('screen', error));
+    if ((error as Partial<Error>).name !== 'AbortError') complain(failureText('screen', error));
   } finally {
     if (audiences.screen === audience) delete audiences.screen;
     useSharing.setState({ isSwitching: false });
-    recoverMicrophone();
   }
 }
 
 /** After a change of the source that failed: the others see what the user sees as shared. */
 function putBack(): void {
-  const track = shares.screen?.stream.getVideoTracks()[0];
-  if (track) rtc.setVideoTrack('screen', track).catch((error) => console.warn('[screen-share]', error));
-  else rtc.clearVideoTrack('screen');
+  const shared = shares.screen?.capture.name;
+  if (shared) rtc.setVideo('screen', shared).catch((error) => console.warn('[screen-share]', error));
+  else rtc.clearVideo('screen');
 }
 
 const tellStopped = (slot: VideoSlot, at: Visit) =>
@@ -246,9 +231,9 @@ function drop(slot: VideoSlot): void {
   if (slot === 'screen') operations.change?.abort();
   if (!share) return;
   delete shares[slot];
-  share.end();
+  share.capture.end();
   if (useSharing.getState().about === slot) forgive(slot);
-  rtc.clearVideoTrack(slot);
+  rtc.clearVideo(slot);
   if (slot === 'screen') void prepareSound(false);
   rtc.localTrackCount = Math.max(0, rtc.localTrackCount - 1);
   show();
@@ -272,7 +257,6 @@ export async function stop(slot: VideoSlot): Promise<void> {
   const stopped = share && tellStopped(slot, at);
   settle();
   if (!share) return;
-  if (slot === 'screen') recoverMicrophone();
   const rest = other(slot);
   if (shares[rest]) await balance(await fetchLimit(at));
   await stopped;
@@ -315,7 +299,6 @@ function dropWithoutWord(): void {
   }
   useSharing.setState({ owner: null });
   rtc.forceReset();
-  recoverMicrophone();
 }
 
 function watchOwner(): void {

@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
 import type { Answer, Visit } from '../../contract';
 import { get, here } from '../../store/access';
+import type { Capture } from '../peer/captures';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
@@ -17,7 +18,7 @@ type VideoRights = Answer<'media:get-video-permissions'>;
 
 interface SharingState {
   status: Record<VideoSlot, ShareStatus>;
-  streams: Partial<Record<VideoSlot, MediaStream>>;
+  captures: Partial<Record<VideoSlot, Capture>>;
   /** The shared screen comes with what other programs play. */
   hasSound: boolean;
   /** The server on which the own channel sees the broadcasts. */
@@ -35,7 +36,7 @@ export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true, maxKbp
 
 export const useSharing = create<SharingState>(() => ({
   status: { screen: 'idle', camera: 'idle' },
-  streams: {},
+  captures: {},
   hasSound: false,
   owner: null,
   isSwitching: false,

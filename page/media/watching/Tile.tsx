@@ -7,6 +7,7 @@ import { Button, classes, IconButton, initials, Range } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Broadcaster, keyOf, personKey } from './broadcasts';
 import { Picture } from '../Picture';
+import type { Capture } from '../peer/captures';
 import { useSounds } from './ShareSound';
 import { shareSound, stop } from '../sharing/sharing';
 import { choose, useSharing } from '../sharing/state';
@@ -16,8 +17,8 @@ interface FrameProps {
   name: ReactNode;
   kinds: string;
   isLive: boolean;
-  screen?: MediaStream | null;
-  camera?: MediaStream | null;
+  screen?: MediaStream | Capture | null;
+  camera?: MediaStream | Capture | null;
   isOwn?: boolean;
   isSpotlit?: boolean;
   onSpotlight?(): void;
@@ -181,7 +182,7 @@ const namesOf = (viewers: OwnStreamViewers['viewers']) => viewers.map(({ nicknam
 export function OwnTile() {
   const { t } = useI18n();
   const kinds = useKinds();
-  const { screen, camera } = useSharing((state) => state.streams);
+  const { screen, camera } = useSharing((state) => state.captures);
   const isSwitching = useSharing((state) => state.isSwitching);
   const hasSound = useSharing((state) => state.hasSound);
   const viewers = useMediaPanel(({ own, viewers }) => (own ? viewers[own] : undefined)) ?? [];

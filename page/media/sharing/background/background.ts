@@ -1,87 +1,61 @@
-// Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
+// Hides what is behind the person in front of the camera. A worker looks for them: loading the model alone takes seconds.
 import { t } from '../../../i18n';
-import { deferred } from '../../../lib/deferred';
-import { endTrack } from '../../end-track';
-import { followPreview } from '../../peer/captures';
+import type { Cover } from '../../peer/captures';
+import type { Layer } from '../../peer/worker-messages';
 import { complain } from '../state';
-import type { FromBackground, ToBackground } from './background-worker';
+import type { FromFinder, ToFinder } from './person-finder';
 
-export interface Effect {
-  stream: MediaStream;
-  /** The camera goes on. */
-  stop(): void;
-}
-
-/** The preview's worker goes on with the broadcast. */
+/** Another choice in the preview finds the model loaded. */
 const KEEP_MS = 20_000;
+const HEIGHT = 720;
 
-let worker: Worker | undefined;
+let finder: Worker | undefined;
 let ending: ReturnType<typeof setTimeout> | undefined;
+let users = 0;
 let last = 0;
-const running = new Set<number>();
 
-function findWorker(): Worker {
+function hire(ended: AbortSignal): Worker {
   clearTimeout(ending);
-  if (!worker) {
-    worker = new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
-    worker.addEventListener('message', ({ data }: MessageEvent<FromBackground>) => {
-      if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
-    });
-  }
-  return worker;
+  users++;
+  ended.addEventListener('abort', () => {
+    if (--users > 0) return;
+    ending = setTimeout(() => {
+      finder?.terminate();
+      finder = undefined;
+    }, KEEP_MS);
+  });
+  return (finder ??= new Worker(new URL('./person-finder.ts', import.meta.url), { type: 'module' }));
 }
 
-function endWhenIdle(id: number): void {
-  running.delete(id);
-  if (running.size > 0) return;
-  clearTimeout(ending);
-  ending = setTimeout(() => {
-    worker?.terminate();
-    worker = undefined;
-  }, KEEP_MS);
+/** Covers the whole of a picture in that shape, and is centred. */
+function backdrop(image: HTMLImageElement, shape: Layer): Layer {
+  const [width, height] = [Math.round((HEIGHT * shape.width) / shape.height), HEIGHT];
+  const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!;
+  const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight);
+  const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale];
+  context.drawImage(image, (width - w) / 2, (height - h) / 2, w, h);
+  return { width, height, pixels: context.getImageData(0, 0, width, height).data };
 }
 
-/** With an image that takes the background's place, else blurred. Answers with the first picture. */
-export async function hideBackground(camera: MediaStream, image?: HTMLImageElement): Promise<Effect> {
+/** With an image that takes the background's place, else blurred. */
+export function hideBackground(image?: HTMLImageElement): Cover {
   const id = ++last;
-  const [track] = camera.getVideoTracks();
-  const { promise: begun, resolve, reject } = deferred<MediaStreamTrack>();
-  const over = new AbortController();
-  const { signal } = over;
-  running.add(id);
-  const stop = () => {
-    over.abort();
-    endWhenIdle(id);
+  let worker: Worker | undefined;
+  let isBusy = false;
+  return (bare, lay, ended) => {
+    if (!worker) {
+      worker = hire(ended);
+      const take = ({ data }: MessageEvent<FromFinder>) => {
+        if (data.id !== id) return;
+        isBusy = false;
+        if (data.person) lay(data.person);
+        if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
+      };
+      worker.addEventListener('message', take, { signal: ended });
+      if (image) lay(backdrop(image, bare));
+    }
+    if (isBusy) return;
+    isBusy = true;
+    worker.postMessage({ id, picture: new ImageData(bare.pixels, bare.width) } satisfies ToFinder);
   };
-  try {
-    const backdrop = image && (await createImageBitmap(image));
-    const painter = findWorker();
-    const say = (message: ToBackground, transfer: Transferable[] = []) => painter.postMessage(message, transfer);
-    let isBusy = false;
-    const take = ({ data }: MessageEvent<FromBackground>) => {
-      if (data.id !== id) return;
-      isBusy = false;
-      if (data.output) resolve(data.output);
-    };
-    painter.addEventListener('message', take, { signal });
-    painter.addEventListener('error', ({ message }) => reject(new Error(message)), { signal });
-    track.addEventListener('ended', () => reject(new Error(t('screenShare.error.cameraFailed'))), { signal });
-    say({ start: id, backdrop }, backdrop ? [backdrop] : []);
-    const unfollow = followPreview(track, (picture) => {
-      if (isBusy) return;
-      isBusy = true;
-      say({ paint: id, picture });
-    });
-    signal.addEventListener('abort', () => {
-      unfollow();
-      say({ stop: id });
-    });
-    const output = await begun;
-    signal.addEventListener('abort', () => endTrack(output));
-    track.addEventListener('ended', () => output.dispatchEvent(new Event('ended')), { signal });
-    return { stream: new MediaStream([output]), stop };
-  } catch (error) {
-    stop();
-    throw error;
-  }
 }
