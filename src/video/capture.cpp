@@ -2,7 +2,6 @@
 
 #include "base/signals.hpp"
 #include "base/system.hpp"
-#include "runtime/wait.hpp"
 #include "video/cameras.hpp"
 #include "video/frame.hpp"
 #include "video/pipewire.hpp"
@@ -19,6 +18,7 @@ constexpr char no_way[] = "This desktop offers no way to capture the screen.";
 
 // A camera that answers later than this is missing. Beside a busy machine one may pause for some seconds.
 constexpr Loop::Time longest_silence = 8s;
+constexpr Loop::Time longest_closing = 2s;
 // The first that the camera has. Many send large pictures quickly only as JPEG.
 constexpr char camera_formats[] = "video/x-raw,width=1280,height=720,framerate=[20/1,60/1];"
                                   "image/jpeg,width=1280,height=720,framerate=[20/1,60/1];"
@@ -103,15 +103,20 @@ Capture::~Capture()
         xdp_session_close(session);
     if (!pipeline)
         return;
-    std::thread([remote = std::move(remote), starter = std::move(starter), pipeline = pipeline]() mutable {
+    apart.post([remote = std::move(remote), starter = std::move(starter), pipeline = pipeline,
+                cameras = settings.cameras, turn = std::move(turn), loop = home.road().address]() mutable {
         starter.join();
         gst_element_set_state(pipeline, GST_STATE_NULL);
         gst_object_unref(pipeline);
-    }).detach();
+        loop.post([cameras, turn = std::move(turn)] {}); // in this order, since the gate has to outlast it
+    });
 }
 
 Task<> Capture::open_camera()
 {
+    // The one before may be closing the same camera.
+    if (auto free = co_await within(longest_closing, settings.cameras->enter()))
+        turn.emplace(std::move(*free));
     const auto cameras = co_await find_cameras();
     if (!cameras)
         co_return events.on_state(State::Cancelled, "");

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/descriptor.hpp"
-#include "runtime/task.hpp"
+#include "runtime/wait.hpp"
 #include "video/picture.hpp"
 
 typedef struct _XdpSession XdpSession;
@@ -18,6 +18,7 @@ public:
     };
     struct Settings {
         std::optional<std::string> camera; // its id
+        std::shared_ptr<Gate> cameras; // one at a time: a camera may not open twice
         std::shared_ptr<Curtain> curtain; // null shows the room as it is
         Size picture, preview;
     };
@@ -47,6 +48,7 @@ private:
     const Events events;
     Ref<XdpSession> session;
     Descriptor remote; // PipeWire's
+    std::optional<Gate::Pass> turn;
     std::unique_ptr<PipeWire> watch;
     GstElement* pipeline = nullptr;
     std::thread starter;

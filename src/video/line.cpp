@@ -198,6 +198,7 @@ void Line::open_capture(const json& wanted)
         };
     };
     capture = std::make_unique<Capture>(Capture::Settings{.camera = opt_text(wanted, "camera"),
+                                                          .cameras = all.cameras,
                                                           .curtain = curtain,
                                                           .picture = size(member(wanted, "picture")),
                                                           .preview = size(member(wanted, "preview"))},

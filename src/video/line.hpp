@@ -16,6 +16,7 @@ public:
     struct All {
         const OpenSpeaker& open_speaker;
         std::list<std::unique_ptr<Line>> lines;
+        std::shared_ptr<Gate> cameras = std::make_shared<Gate>();
     };
 
     Line(All& all, SoupWebsocketConnection* socket);
