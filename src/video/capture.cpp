@@ -20,10 +20,11 @@ constexpr char no_way[] = "This desktop offers no way to capture the screen.";
 constexpr Loop::Time longest_silence = 8s;
 constexpr Loop::Time longest_closing = 2s;
 // The first that the camera has. Many send large pictures quickly only as JPEG.
-constexpr char camera_formats[] = "video/x-raw,width=1280,height=720,framerate=[20/1,60/1];"
-                                  "image/jpeg,width=1280,height=720,framerate=[20/1,60/1];"
-                                  "video/x-raw,width=[640,1920],framerate=[15/1,60/1];"
-                                  "image/jpeg,width=[640,1920],framerate=[15/1,60/1];video/x-raw;image/jpeg";
+constexpr char camera_formats[] =
+    "video/x-raw,width=1280,height=720,framerate=[20/1,60/1];"
+    "image/jpeg,width=1280,height=720,framerate=[20/1,60/1];"
+    "video/x-raw,width=[640,1920],height=[360,1080],framerate=[15/1,60/1];"
+    "image/jpeg,width=[640,1920],height=[360,1080],framerate=[15/1,60/1];video/x-raw;image/jpeg";
 
 // A PipeWire source's own timestamps can make videorate drop every picture but the first.
 void stamp_anew(GstElement* pace)

@@ -22,7 +22,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
   const isOver = () => ann.program.find('.toolbar button', 'Broadcast your camera');
   const share = async () => {
     await ann.program.click('.toolbar button', 'Broadcast your camera');
-    await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width > 300);
+    await ann.program.waitFor(() => document.querySelector('.modal canvas')?.width === 480);
     await ann.program.click('.modal [type=submit]');
     await ann.program.waitFor(() => document.querySelector('.video-tile canvas')?.width > 300);
   };

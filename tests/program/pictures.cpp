@@ -1,5 +1,6 @@
 // Shows one picture in PipeWire, 30 times a second, as a camera or a shared screen does: in memory of its own, which
-// whoever looks keeps after the end. (GStreamer's own way lends PipeWire's memory, and the web view crashes over that.)
+// whoever looks keeps after the end. Like many, the camera names a smaller size first. (GStreamer's own way lends
+// PipeWire's memory, and the web view crashes over that.)
 //   yorn-pictures NAME ROLE WIDTH HEIGHT < PICTURE      raw, as YUY2 for the role "Camera", else as BGRx
 #include <cstdio>
 #include <cstdlib>
@@ -9,6 +10,7 @@
 #include <string>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -75,12 +77,20 @@ void connect(spa_video_format format, spa_rectangle size)
     uint8_t space[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(space, sizeof space);
     spa_fraction rate{30, 1};
-    const spa_pod* offered = pod(spa_pod_builder_add_object(
-        &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),
-        SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), SPA_FORMAT_VIDEO_format, SPA_POD_Id(format),
-        SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size), SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&rate)));
+    std::vector<const spa_pod*> offered;
+    auto offer = [&](spa_rectangle size) {
+        offered.push_back(pod(spa_pod_builder_add_object(
+            &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
+            SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
+            SPA_FORMAT_VIDEO_format, SPA_POD_Id(format), SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),
+            SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&rate))));
+    };
+    if (format == SPA_VIDEO_FORMAT_YUY2)
+        offer({320, 180});
+    offer(size);
     pw_stream_connect(stream, PW_DIRECTION_OUTPUT, PW_ID_ANY,
-                      pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_ALLOC_BUFFERS), &offered, 1);
+                      pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_ALLOC_BUFFERS), offered.data(),
+                      std::uint32_t(offered.size()));
 }
 
 } // namespace
