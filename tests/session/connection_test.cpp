@@ -382,6 +382,15 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
     EXPECT_EQ(last("connection:on-tree-changed")["connectionId"], two);
 }
 
+TEST_F(Connection, SomebodysSecondIdentityDoesntThrowOutTheFirst)
+{
+    const std::string first = connect()->id, other = connect({{"address", "two.example"}, {"newTab", true}})->id;
+    const json second = rig.get("identity:create", "Second");
+    EXPECT_EQ(dial({{"identityId", second["id"]}})->id, other);
+    EXPECT_FALSE(rig.connections[0]->goodbye);
+    EXPECT_TRUE(rig.app->directory.find(first)->connected());
+}
+
 TEST_F(Connection, WhomAServerDoesntLetInGetsBackToWhereTheyWere)
 {
     const auto listed = [&](const char* name) { return member(rig.get("connection:list")["connections"][0], name); };

@@ -53,10 +53,12 @@ link::ConnectParams connect_params(const json& request, profiles::ChosenIdentity
     return params;
 }
 
-// The active tab, unless another one is open for that host.
-TabRef tab_to_replace(const session::Directory& directory, std::string_view address)
+// The active tab, unless the same person has another one open for that host.
+TabRef tab_to_replace(const session::Directory& directory, std::string_view address, std::string_view identity_id)
 {
-    auto is_there = [&](const TabRef& tab) { return host_of(tab->address) == host_of(address); };
+    auto is_there = [&](const TabRef& tab) {
+        return host_of(tab->address) == host_of(address) && tab->identity_id == identity_id;
+    };
     const TabRef active = directory.active_tab();
     auto other = std::ranges::find_if(directory.tabs, is_there);
     return !active || is_there(active) || other == directory.tabs.end() ? active : *other;
@@ -71,7 +73,7 @@ Reply connect(const Ctx& ctx, const json& payload)
     TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
-    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
+    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address, identity.id);
     session::WayBack back;
     if (replaced) {
         back = session::way_back(*replaced);
