@@ -128,6 +128,8 @@ export const VideoRoadSchema = z.object({
   address: filled,
   /** The only own address to use; "" for all of them. */
   localAddress: text,
+  /** Without a graphics card the page paints all videos itself. */
+  paintsDirectly: flag,
   stunAddress: text.optional(),
   stunPort: number.optional(),
 });
@@ -139,8 +141,6 @@ export const VideoSetupSchema = z.object({
   /** Addresses of the video service; "" where none is set up. */
   player: text,
   thumbnails: text,
-  /** Without a graphics card. */
-  paintsDirectly: flag,
 });
 export type VideoSetup = z.infer<typeof VideoSetupSchema>;
 

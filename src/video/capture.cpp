@@ -88,12 +88,7 @@ Capture::Capture(const Settings& settings, Events events)
     : settings(settings)
     , events(std::move(events))
 {
-    if (settings.camera)
-        asking.spawn(open_camera());
-    else if (Ref<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)))
-        asking.spawn(ask_for_screen());
-    else // libportal would crash
-        capture_without_portal();
+    asking.spawn(settings.camera ? open_camera() : open_screen());
 }
 
 // A source may take its time to start or to stop, so that happens elsewhere.
@@ -133,16 +128,16 @@ Task<> Capture::open_camera()
     run(fmt::format("pipewiresrc always-copy=true fd={} path={}{}", int(remote), camera->node, decoded));
 }
 
-Task<> Capture::ask_for_screen()
+Task<> Capture::open_screen()
 {
+    if (!co_await on(apart, [] { return has_portal("ScreenCast"); }))
+        co_return capture_without_portal();
     Failure failure;
     const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(
         xdp_portal_create_screencast_session, portal, XdpOutputType(XDP_OUTPUT_MONITOR | XDP_OUTPUT_WINDOW),
         XDP_SCREENCAST_FLAG_NONE, XDP_CURSOR_MODE_EMBEDDED, XDP_PERSIST_MODE_NONE, nullptr);
     session = Ref<XdpSession>(xdp_portal_create_screencast_session_finish(portal, answer, failure.slot()));
-    if (!session && failure.domain() == G_DBUS_ERROR) // no portal, or none that captures
-        co_return capture_without_portal();
     if (!session)
         co_return fail_with(failure.text());
     const Ref<GAsyncResult> choice = co_await gio(xdp_session_start, session, nullptr);
@@ -156,8 +151,9 @@ Task<> Capture::ask_for_screen()
         co_return fail_with("The desktop has named no picture.");
     guint node;
     g_variant_get_child(streams, 0, "(ua{sv})", &node, nullptr);
-    remote = Descriptor(xdp_session_open_pipewire_remote(session));
-    follow(node, Descriptor(xdp_session_open_pipewire_remote(session)));
+    auto open_remote = [session = session] { return Descriptor(xdp_session_open_pipewire_remote(session)); };
+    remote = co_await on(apart, open_remote);
+    follow(node, co_await on(apart, open_remote));
     // A still screen sends no pictures, but a new viewer needs one: keepalive-time repeats the last.
     run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", int(remote), node));
 }
@@ -178,7 +174,7 @@ void Capture::follow(std::uint32_t node, const Descriptor& connection)
 void Capture::capture_without_portal()
 {
     if (!environment("WAYLAND_DISPLAY").empty() || environment("DISPLAY").empty())
-        return home.post([this] { fail_with(no_way); });
+        return fail_with(no_way);
     run(fmt::format("ximagesrc use-damage=false ! video/x-raw,framerate={}/1", settings.picture.frame_rate));
 }
 
@@ -190,7 +186,7 @@ void Capture::run(const std::string& source)
                                    " ! appsink name=pictures sync=false async=false max-buffers=1 drop=true",
                                    source, settings.picture.frame_rate));
     if (!parsed)
-        return home.post([this, why = parsed.error().words] { fail_with(why); });
+        return fail_with(parsed.error().words);
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
     stamp_anew(part_of(pipeline, "pace"));

@@ -36,7 +36,7 @@ public:
 
 private:
     Task<> open_camera();
-    Task<> ask_for_screen();
+    Task<> open_screen();
     void capture_without_portal();
     void follow(std::uint32_t node, const Descriptor& connection);
     void run(const std::string& source);

@@ -2,8 +2,33 @@
 // camera doesn't answer. The full pictures never come to the page, which gets a preview.
 import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
-import type { Camera, CaptureOrder, FromWorker, Layer, Order } from './worker-messages';
-import { startWorker } from './workers';
+import { HEAD_SIZE, readHead } from './pictures';
+
+export interface Camera {
+  id: string;
+  label: string;
+}
+
+/** At most. */
+interface PictureSize {
+  width: number;
+  height: number;
+  frameRate: number;
+}
+
+interface Wanted {
+  /** The id of one. Without it the user chooses something of the screen. */
+  camera?: string;
+  picture: PictureSize;
+  preview: PictureSize;
+}
+
+/** With one byte for each point: how much of the person is there. With four: another background, in RGBA. */
+export interface Layer {
+  width: number;
+  height: number;
+  pixels: Uint8ClampedArray<ArrayBuffer>;
+}
 
 export interface Capture {
   readonly name: string;
@@ -24,42 +49,55 @@ export function followPreview(capture: Capture, draw: (preview: ImageData) => vo
   return () => capture.draw === draw && (capture.draw = undefined);
 }
 
-/** `take` hears no more once the signal is aborted; then, or when it answers true, the order is over. */
-async function give(
-  order: Order,
-  at: Visit,
-  signal: AbortSignal,
-  take: (message: FromWorker, lay: (layer: Layer) => void) => boolean | void,
-) {
+interface News {
+  cameras?: Camera[];
+  state?: 'capturing' | 'cancelled' | 'ended' | 'failed';
+  why?: string;
+  picture?: Layer;
+  /** In front of nothing that hides the room. */
+  isBare?: boolean;
+}
+
+/** One order, on a line of its own to the video thread. Both end with the signal. */
+async function give(order: object, at: Visit, signal: AbortSignal, take: (news: News, line: WebSocket) => void) {
   const { address } = await orvaneInvoke('media:open-road', at);
   signal.throwIfAborted();
-  const lay = (layer: Layer) => worker.post({ layer });
-  const worker = startWorker(address, order, (message) => take(message, lay) && worker.close());
-  signal.addEventListener('abort', () => worker.close());
+  const line = new WebSocket(address);
+  line.binaryType = 'arraybuffer';
+  line.onopen = () => line.send(JSON.stringify(order));
+  line.onclose = () => signal.aborted || take({ state: 'failed', why: 'The video thread has gone.' }, line);
+  line.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    if (signal.aborted) return;
+    if (typeof data === 'string') return take(JSON.parse(data), line);
+    line.send(JSON.stringify({ read: data.byteLength }));
+    const { width, height, key: isBare } = readHead(data);
+    take({ picture: { width, height, pixels: new Uint8ClampedArray(data, HEAD_SIZE) }, isBare }, line);
+  };
+  signal.addEventListener('abort', () => line.close());
+}
+
+function lay({ width, height, pixels }: Layer, line: WebSocket): void {
+  const message = new Uint8Array(HEAD_SIZE + pixels.length);
+  new Uint16Array(message.buffer, 4, 2).set([width, height]);
+  message.set(pixels, HEAD_SIZE);
+  line.send(message);
 }
 
 /** Rejects with "NotAllowedError" when the user or the desktop's settings forbid them. */
 export function findCameras(at: Visit, signal: AbortSignal): Promise<Camera[]> {
   return new Promise((resolve, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason));
     give({ findCameras: true }, at, signal, ({ cameras, state, why }) => {
       if (cameras) resolve(cameras);
-      else if (state) reject(new DOMException(why, state === 'cancelled' ? 'NotAllowedError' : 'NotReadableError'));
-      return Boolean(cameras ?? state);
+      else reject(new DOMException(why, state === 'cancelled' ? 'NotAllowedError' : 'NotReadableError'));
     }).catch(reject);
   });
 }
 
 /**
- * Without a camera the user chooses something of the screen. Rejects with a DOMException: "AbortError" when they chose
- * nothing, or the signal took the question back.
+ * Rejects with a DOMException: "AbortError" when the user chose nothing, or the signal took the question back. With a
+ * cover nothing of a camera shows until that has said where the person is.
  */
-export function capture(
-  wanted: Omit<CaptureOrder, 'name' | 'hidesRoom'>,
-  at: Visit,
-  signal: AbortSignal,
-  cover?: Cover,
-): Promise<Capture> {
+export function capture(wanted: Wanted, at: Visit, signal: AbortSignal, cover?: Cover): Promise<Capture> {
   const ended = new AbortController();
   const own: Capture = { name: crypto.randomUUID(), end: () => ended.abort(), onGone: () => {} };
   return new Promise((resolve, reject) => {
@@ -69,20 +107,17 @@ export function capture(
       reject(signal.reason);
     });
     const order = { openCapture: { name: own.name, hidesRoom: cover !== undefined, ...wanted } };
-    give(order, at, ended.signal, ({ state, why, preview, bare }, lay) => {
-      if (bare) cover?.(bare, lay, ended.signal);
-      if (preview) {
-        own.preview = new ImageData(preview.pixels, preview.width);
-        own.draw?.(own.preview);
+    give(order, at, ended.signal, ({ state, why, picture, isBare }, line) => {
+      if (picture && isBare) return cover?.(picture, (layer) => lay(layer, line), ended.signal);
+      if (picture) {
+        own.preview = new ImageData(picture.pixels, picture.width);
+        return own.draw?.(own.preview);
       }
-      if (state === 'capturing') {
-        hasBegun = true;
-        resolve(own);
-      } else if (state) {
-        own.end();
-        own.onGone();
-        reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
-      }
+      hasBegun = state === 'capturing';
+      if (hasBegun) return resolve(own);
+      own.end();
+      own.onGone();
+      reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
     }).catch(reject);
   });
 }

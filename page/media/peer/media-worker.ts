@@ -1,6 +1,7 @@
 // What arrives, to tracks. A worker, because only workers have the web view's track generator.
+import type { VideoRoad } from '../../contract';
 import { COLOURS, halved, HEAD_SIZE, readHead } from './pictures';
-import type { FromWorker, Layer, Order, ToWorker } from './worker-messages';
+import type { FromWorker, Order, ToWorker } from './worker-messages';
 
 const DECODERS: Record<string, string | undefined> = { VP8: 'vp8', H264: 'avc1.42e028' };
 const MOST_BEHIND = 30;
@@ -172,20 +173,11 @@ function fromBelow({ data }: MessageEvent<string | ArrayBuffer>): void {
     read = 0;
   }
   const head = readHead(data);
-  const { width, height, key, ssrc } = head;
-  const picture = { width, height, pixels: new Uint8ClampedArray(data, HEAD_SIZE) };
-  if (width) tell(key ? { bare: picture } : { preview: picture }, [data]);
-  else receivers.get(ssrc)?.take(head, data);
+  receivers.get(head.ssrc)?.take(head, data);
 }
 
-function sendLayer({ width, height, pixels }: Layer): void {
-  const message = new Uint8Array(HEAD_SIZE + pixels.length);
-  new Uint16Array(message.buffer, 4, 2).set([width, height]);
-  message.set(pixels, HEAD_SIZE);
-  socket!.send(message);
-}
-
-function open(address: string): void {
+function open({ address, paintsDirectly }: VideoRoad): void {
+  pagePaints = paintsDirectly;
   socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';
   socket.onmessage = fromBelow;
@@ -209,8 +201,6 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
     receivers.get(data.drop)?.stopDecoding();
     receivers.delete(data.drop);
   }
-  if ('layer' in data) sendLayer(data.layer);
   if ('answers' in data) answered();
-  if ('pagePaints' in data) pagePaints = data.pagePaints;
   if ('close' in data) close();
 };

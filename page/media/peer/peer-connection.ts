@@ -223,10 +223,10 @@ export class PeerConnection {
   }
 
   private async open(at: Visit): Promise<void> {
-    const { address, localAddress, ...stun } = await orvaneInvoke('media:open-road', at);
+    const road = await orvaneInvoke('media:open-road', at);
     if (this.connectionState === 'closed') throw unconnected();
-    const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId: at.connectionId } };
-    this.worker = startWorker(address, first, (message) => {
+    const first = { openPeer: { ...road, onlyAddress: road.localAddress, connectionId: at.connectionId } };
+    this.worker = startWorker(road, first, (message) => {
       if (message.own) this.opening.resolve(message.own);
       if (message.state === 'failed') this.opening.reject(unconnected()); // why is for the log
       this.take(message);

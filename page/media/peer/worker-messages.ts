@@ -1,34 +1,6 @@
-// What a window and its media worker say to each other. One worker carries one peer connection or one capture.
+// What a window and its media worker say to each other. One worker carries one peer connection.
+import type { VideoRoad } from '../../contract';
 import type { Credentials } from './description';
-
-export interface Camera {
-  id: string;
-  label: string;
-}
-
-/** At most. */
-interface PictureSize {
-  width: number;
-  height: number;
-  frameRate: number;
-}
-
-/** With one byte for each point: how much of the person is there. With four: another background, in RGBA. */
-export interface Layer {
-  width: number;
-  height: number;
-  pixels: Uint8ClampedArray<ArrayBuffer>;
-}
-
-export interface CaptureOrder {
-  name: string;
-  /** The id of one. Without it the user chooses something of the screen. */
-  camera?: string;
-  /** `bare` pictures come, and nothing else until a layer says where the person is. */
-  hidesRoom?: boolean;
-  picture: PictureSize;
-  preview: PictureSize;
-}
 
 interface SenderOrder {
   sender: number;
@@ -45,8 +17,6 @@ interface SenderOrder {
 /** For the program's video thread. */
 export type Order =
   | { openPeer: { stunAddress?: string; stunPort?: number; onlyAddress: string; connectionId?: string } }
-  | { openCapture: CaptureOrder }
-  | { findCameras: true }
   | { gather: boolean }
   | { start: object }
   | { candidate: string }
@@ -61,16 +31,13 @@ export type Order =
   | SenderOrder;
 
 export type ToWorker =
-  | { open: string; order: Order }
+  | { open: VideoRoad; order: Order }
   | { order: Order }
   | { codecs: Record<number, string> }
   | { receive: number }
   | { drop: number }
-  | { layer: Layer }
   /** At once, whenever it `asks`. */
   | { answers: true }
-  /** There is no graphics card to do it. */
-  | { pagePaints: boolean }
   | { close: true };
 
 export interface FromWorker {
@@ -79,7 +46,7 @@ export interface FromWorker {
   own?: Credentials;
   /** "" after the last one. */
   candidate?: string;
-  state?: 'connected' | 'disconnected' | 'failed' | 'capturing' | 'cancelled' | 'ended';
+  state?: 'connected' | 'disconnected' | 'failed';
   why?: string;
   /** A track that shows what comes from that source. */
   output?: MediaStreamTrack;
@@ -88,8 +55,4 @@ export interface FromWorker {
   tooLarge?: string;
   /** Whether other programs' sound is captured. False also comes when a sound server has gone. */
   programSound?: boolean;
-  cameras?: Camera[];
-  /** Of a capture, some times a second. */
-  preview?: Layer;
-  bare?: Layer;
 }

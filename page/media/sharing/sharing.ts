@@ -4,7 +4,7 @@ import { errorText, isRtcNotOwnerError } from '../../bridge/errors';
 import { t } from '../../i18n';
 import type { Visit } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
-import { mainStore, useMainStore } from '../../store';
+import { useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
@@ -23,6 +23,7 @@ import {
   isShared,
   isWith,
   setStatus,
+  tabOf,
   useSharing,
 } from './state';
 
@@ -290,27 +291,20 @@ async function publishAgain(): Promise<void> {
   }
 }
 
-/** The connection is gone, and the server has forgotten the broadcasts. */
-function dropWithoutWord(): void {
+function watchOwner(): void {
+  const { owner } = useSharing.getState();
+  if (!owner) return;
+  const state = tabOf(owner)?.state ?? 'removed';
+  if (state === 'connected') return;
+  console.info(`[screen-share] owner connection ${state} — dropping broadcasts`);
+  const mode = SLOTS.flatMap((slot) => (shares[slot] ? [t(`screenShare.${slot}Label`)] : [])).join(' + ');
   for (const slot of SLOTS) {
     begin(slot);
     drop(slot);
     setStatus(slot, 'idle');
   }
   useSharing.setState({ owner: null });
-  rtc.forceReset();
-}
-
-function watchOwner(): void {
-  const { owner } = useSharing.getState();
-  if (!owner) return;
-  const state =
-    mainStore().connections.find(({ id, visit }) => id === owner.connectionId && visit === owner.visit)?.state ??
-    'removed';
-  if (state === 'connected') return;
-  console.info(`[screen-share] owner connection ${state} — dropping broadcasts`);
-  const mode = SLOTS.flatMap((slot) => (shares[slot] ? [t(`screenShare.${slot}Label`)] : [])).join(' + ');
-  dropWithoutWord();
+  rtc.forceReset(); // without a word: the server has forgotten the broadcasts
   // Whoever leaves a server knows it.
   if (mode && state !== 'removed') complain(t('screenShare.ended.connection', { mode }));
 }

@@ -55,16 +55,17 @@ export function fetchRights(at: Visit): Promise<VideoRights | null> {
   return orvaneInvoke('media:get-video-permissions', at).catch(() => null);
 }
 
-const channelOf = ({ connectionId, visit }: Visit) =>
-  get().connections.find((tab) => tab.id === connectionId && tab.visit === visit)?.channel;
+/** Nothing once the visit is over. */
+export const tabOf = ({ connectionId, visit }: Visit) =>
+  get().connections.find((tab) => tab.id === connectionId && tab.visit === visit);
 
 export function audienceHere(): Audience {
   const at = here();
-  return { at, channel: channelOf(at) };
+  return { at, channel: tabOf(at)?.channel };
 }
 
 /** Whether the user is still with them. */
-export const isWith = ({ at, channel }: Audience) => (channelOf(at) || channel) === channel;
+export const isWith = ({ at, channel }: Audience) => (tabOf(at)?.channel || channel) === channel;
 
 /** What went wrong there before no longer matters. */
 export function forgive(slot: VideoSlot): void {

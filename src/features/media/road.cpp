@@ -55,7 +55,7 @@ Task<json> find_stun(App* app)
     co_return json::object();
 }
 
-// {"address", "localAddress", "stunAddress", "stunPort"}
+// {"address", "localAddress", "paintsDirectly", "stunAddress", "stunPort"}
 Task<Reply> open_road(Ctx ctx)
 {
     App& app = *ctx.app;
@@ -80,6 +80,7 @@ Task<Reply> open_road(Ctx ctx)
     end_when_idle(app);
     road["address"] = studio.running->address();
     road["localAddress"] = local;
+    road["paintsDirectly"] = desktop::paints_directly();
     co_return road;
 }
 
@@ -89,10 +90,8 @@ Task<Reply> get_setup(Ctx ctx)
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });
     auto service = [&](const char* name) { return platform::service_address(ctx.app->setup.services, name); };
-    co_return json{{"capture", ways[int(way)]},
-                   {"player", service("videoPlayer")},
-                   {"thumbnails", service("videoThumbnails")},
-                   {"paintsDirectly", desktop::paints_directly()}};
+    co_return json{
+        {"capture", ways[int(way)]}, {"player", service("videoPlayer")}, {"thumbnails", service("videoThumbnails")}};
 }
 
 } // namespace

@@ -1,31 +1,10 @@
-// Hides what is behind the person in front of the camera. A worker looks for them: loading the model alone takes seconds.
+// Hides what is behind the person in front of the camera. A worker looks for them.
 import { t } from '../../../i18n';
-import type { Cover } from '../../peer/captures';
-import type { Layer } from '../../peer/worker-messages';
+import type { Cover, Layer } from '../../peer/captures';
 import { complain } from '../state';
-import type { FromFinder, ToFinder } from './person-finder';
+import type { FromFinder } from './person-finder';
 
-/** Another choice in the preview finds the model loaded. */
-const KEEP_MS = 20_000;
 const HEIGHT = 720;
-
-let finder: Worker | undefined;
-let ending: ReturnType<typeof setTimeout> | undefined;
-let users = 0;
-let last = 0;
-
-function hire(ended: AbortSignal): Worker {
-  clearTimeout(ending);
-  users++;
-  ended.addEventListener('abort', () => {
-    if (--users > 0) return;
-    ending = setTimeout(() => {
-      finder?.terminate();
-      finder = undefined;
-    }, KEEP_MS);
-  });
-  return (finder ??= new Worker(new URL('./person-finder.ts', import.meta.url), { type: 'module' }));
-}
 
 /** Covers the whole of a picture in that shape, and is centred. */
 function backdrop(image: HTMLImageElement, shape: Layer): Layer {
@@ -39,23 +18,22 @@ function backdrop(image: HTMLImageElement, shape: Layer): Layer {
 
 /** With an image that takes the background's place, else blurred. */
 export function hideBackground(image?: HTMLImageElement): Cover {
-  const id = ++last;
-  let worker: Worker | undefined;
+  let finder: Worker | undefined;
   let isBusy = false;
+  const hire = (bare: Layer, lay: (layer: Layer) => void, ended: AbortSignal) => {
+    const worker = new Worker(new URL('./person-finder.ts', import.meta.url), { type: 'module' });
+    worker.onmessage = ({ data }: MessageEvent<FromFinder>) => {
+      isBusy = false;
+      if (data.person) lay(data.person);
+      if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
+    };
+    ended.addEventListener('abort', () => worker.terminate());
+    if (image) lay(backdrop(image, bare));
+    return worker;
+  };
   return (bare, lay, ended) => {
-    if (!worker) {
-      worker = hire(ended);
-      const take = ({ data }: MessageEvent<FromFinder>) => {
-        if (data.id !== id) return;
-        isBusy = false;
-        if (data.person) lay(data.person);
-        if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
-      };
-      worker.addEventListener('message', take, { signal: ended });
-      if (image) lay(backdrop(image, bare));
-    }
-    if (isBusy) return;
+    finder ??= hire(bare, lay, ended);
+    if (!isBusy) finder.postMessage(new ImageData(bare.pixels, bare.width));
     isBusy = true;
-    worker.postMessage({ id, picture: new ImageData(bare.pixels, bare.width) } satisfies ToFinder);
   };
 }

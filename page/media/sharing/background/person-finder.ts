@@ -1,15 +1,10 @@
 // Says where in a camera's small pictures the person is.
-import type { Layer } from '../../peer/worker-messages';
+import type { Layer } from '../../peer/captures';
 import { mixMask } from './person-mask';
 import { loadSegmenter, type Segmenter } from './segmenter';
 
-/** The answer asks for the next. */
-export interface ToFinder {
-  id: number;
-  picture: ImageData;
-}
+/** Comes for each picture, and asks for the next. */
 export interface FromFinder {
-  id: number;
   person?: Layer;
   /** The person is no longer looked for, so the room shows beside them. Comes once. */
   isGuessed?: boolean;
@@ -24,8 +19,7 @@ let model: Promise<Segmenter | null> = loadSegmenter().catch((error) => {
 });
 let slow = 0;
 let isGuessed = false;
-/** Of the camera with that id. */
-let seen: { id: number; running?: Float32Array } = { id: 0 };
+let running: Float32Array | undefined;
 
 /** Where the model is missing or too slow. */
 function ellipse(): Layer {
@@ -44,27 +38,26 @@ function soften(values: Uint8ClampedArray, width: number): void {
   }
 }
 
-function find(segment: Segmenter, { id, picture }: ToFinder): Layer | undefined {
-  if (seen.id !== id) seen = { id };
+function find(segment: Segmenter, picture: ImageData): Layer | undefined {
   let person: Layer | undefined;
   segment(picture, (confidence, width, height) => {
-    seen.running ??= new Float32Array(confidence.length);
-    mixMask(seen.running, { confidence, width, height });
-    const pixels = Uint8ClampedArray.from(seen.running, (value) => value * 255);
+    running ??= new Float32Array(confidence.length);
+    mixMask(running, { confidence, width, height });
+    const pixels = Uint8ClampedArray.from(running, (value) => value * 255);
     soften(pixels, width);
     person = { width, height, pixels };
   });
   return person;
 }
 
-self.onmessage = async ({ data }: MessageEvent<ToFinder>) => {
+self.onmessage = async ({ data }: MessageEvent<ImageData>) => {
   const segment = await model;
   const began = performance.now();
   const person = segment ? find(segment, data) : ellipse();
   const spent = performance.now() - began;
   slow = Math.max(0, slow + (spent > SLOW_MS ? 1 : -1));
   if (slow === MOST_SLOW) model = Promise.resolve(null);
-  const answer: FromFinder = { id: data.id, person, isGuessed: !segment && !isGuessed };
+  const answer: FromFinder = { person, isGuessed: !segment && !isGuessed };
   isGuessed ||= !segment;
   // It looks at most a third of the time; until then the last outline stays.
   setTimeout(() => self.postMessage(answer), 2 * spent);
