@@ -1,10 +1,10 @@
-import type { Answer, CommandChannel, EventArgument, EventChannel, Payload } from '../contract/calls';
+import type { Answer, CommandChannel, EventArgument, EventChannel, Payload, Sent } from '../contract/calls';
 import { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
 
 export { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell };
 
 type Handler = (...args: never[]) => void;
-type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>];
+type PayloadArguments<C extends CommandChannel> = undefined extends Sent<C> ? [payload?: Sent<C>] : [Sent<C>];
 
 const subscriptions = new Map<string, { handlers: Set<Handler>; stop: () => void }>();
 const answeredInPage = new Map<string, (payload: never) => Promise<unknown>>();

@@ -5,8 +5,8 @@ type Table = typeof COMMANDS;
 
 /** A server that a tab has entered. A command that names it is refused once the tab has entered the next one. */
 export interface Visit {
-  connectionId?: string;
-  visit?: number;
+  connectionId: string | undefined;
+  visit: number | undefined;
 }
 
 /**
@@ -29,7 +29,19 @@ type WithPerson<P> = P extends { clientId: unknown }
       : P;
 
 /** Any record, also in place of no payload, may name the server that the command is for. */
-type Pinnable<P> = P extends undefined ? Visit | undefined : P extends object ? WithPerson<P> & Visit : P;
+type Pinnable<P> = P extends undefined
+  ? Partial<Visit> | undefined
+  : P extends object
+    ? WithPerson<P> & Partial<Visit>
+    : P;
+
+/** What changes something on a server says on which: by the time that it is sent, another one may be in front. */
+type Acting =
+  | `connection:${'add' | 'ban' | 'create' | 'delete' | 'edit' | 'join' | 'kick' | 'move' | 'poke' | 'request' | 'send' | 'set-client' | 'set-own' | 'subscribe' | 'upload' | 'use'}${string}`
+  | `chat:${'delete' | 'send' | 'upload'}-${string}`
+  | `bot:${string}`
+  | `permissions:${'add' | 'create' | 'delete' | 'remove' | 'rename' | 'set'}-${string}`
+  | `app:open-${'channel-edit' | 'channel-files' | 'channel-description' | 'icon-viewer' | 'permission' | 'server-edit' | 'server-group'}${string}`;
 
 type Declared = {
   [C in keyof Table]: { payload: Pinnable<z.input<Table[C]['payload']>>; answer: z.infer<Table[C]['answer']> };
@@ -42,5 +54,7 @@ export type CommandChannel = keyof Commands;
 export type EventChannel = keyof typeof EVENTS;
 
 export type Payload<C extends CommandChannel> = Commands[C]['payload'];
+/** The same as it is sent without a window's connection, which would add its visit. */
+export type Sent<C extends CommandChannel> = C extends Acting ? Payload<C> & Visit : Payload<C>;
 export type Answer<C extends CommandChannel> = Commands[C]['answer'];
 export type EventArgument<C extends EventChannel> = z.infer<(typeof EVENTS)[C]>;

@@ -51,6 +51,11 @@ export const EventLogEntrySchema = z.object({
   level: z.enum(['info', 'warn', 'error', 'system']),
   /** What the line tells of, where the user has switches for it. */
   kind: z.enum(EVENT_KINDS).optional(),
+  /** Where it happened; none for what the program says of itself. */
+  ...ofConnection,
+  visit: count.optional(),
+  /** As the page called that server when the line came. */
+  server: text.optional(),
 });
 export type EventLogEntry = z.infer<typeof EventLogEntrySchema>;
 
@@ -89,6 +94,6 @@ export const chatCommands = {
 
 export const chatEvents = {
   'connection:on-private-chat-status': PrivateChatStatusEventSchema.extend(ofConnection),
-  'connection:on-event-log': EventLogEntrySchema.extend(ofConnection),
+  'connection:on-event-log': EventLogEntrySchema,
   'chat:on-message': ChatMessageSchema,
 };

@@ -101,7 +101,14 @@ export const connectionEvents = {
     z.object({ ...ofConnection, tree: TreeNodeSchema.array() }),
     TreeNodeSchema.array(),
   ]),
-  'connection:on-talking-changed': z.object({ ...ofConnection, clientId: number, talking: flag, whispering: flag }),
+  'connection:on-talking-changed': z.object({
+    ...ofConnection,
+    clientId: number,
+    talking: flag,
+    whispering: flag,
+    /** Who has begun to whisper to the user. */
+    whisperer: z.object({ visit: count, nickname: text, uniqueId: text }).optional(),
+  }),
   'connection:on-connections-changed': ConnectionsSnapshotSchema,
   'connection:on-disconnect-notice': DisconnectNoticeSchema.extend(ofConnection),
   'connection:on-privilege-key-requested': z.object({ connectionId: text, serverName: text }),

@@ -11,7 +11,7 @@ export const WhisperTargetSchema = z.object({
   listId: text.optional(),
   label: text.optional(),
 });
-export type WhisperTarget = z.infer<typeof WhisperTargetSchema> & Visit & { people?: Person[] };
+export type WhisperTarget = z.infer<typeof WhisperTargetSchema> & Partial<Visit> & { people?: Person[] };
 
 export const VoiceStateSchema = z.object({
   muted: flag,

@@ -1,5 +1,5 @@
 // What the actions of all context menus share.
-import type { TreeNode, Visit, WhisperTarget } from '../contract';
+import type { Person, TreeNode, Visit, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { type MainStore, mainStore } from '../store';
 import { copyText } from '../window/prompt';
@@ -32,6 +32,14 @@ export function needed<T>(value: T | null | undefined, action: string): T {
 
 export const copy = (name: string, text: string) => copyText(t('action.copyName', { what: t(name) }), text);
 export const copyUniqueId = (name: string, id?: string | null) => copy(name, needed(id, 'action.copyUniqueId'));
+
+export function whisperTargetOf(person: Person & { nickname: string }, at: Visit): WhisperTarget {
+  const { clientId, nickname: label } = person;
+  return {
+    ...{ userId: `u-${clientId}`, nickname: label, label, clientIds: [clientId], channelIds: [], people: [person] },
+    ...at,
+  };
+}
 
 export async function whisperTo(target: WhisperTarget): Promise<void> {
   if (!isWhisperingTo(target)) await mainStore().setWhisper(target);

@@ -1,9 +1,8 @@
 import { orvaneInvoke } from '../bridge';
-import type { TreeNode } from '../contract';
+import type { TreeNode, Visit } from '../contract';
 import { t } from '../i18n';
 import { allNodes, channelLabel, channelNumberOf, isClientNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
-import { here } from '../store/access';
 import { whileThere } from '../store/endings';
 import { askConfirm } from '../ui/confirm';
 import { openDialog } from '../window/dialogs';
@@ -15,7 +14,7 @@ const SERVER_ACTIONS: Actions = {
   'server.collapseAll': ({ store }) => store.collapseAllTreeChannels(),
   'server.expandAll': ({ store }) => store.expandAllTreeChannels(),
   'server.edit': ({ at }) => orvaneInvoke('app:open-server-edit-window', at),
-  'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
+  'server.viewIcons': ({ at }) => orvaneInvoke('app:open-icon-viewer-window', at),
   'server.copyUid': ({ store }) => copyUniqueId('action.serverUniqueId', store.serverInfo?.uniqueId),
   'server.invite': ({ store, at }) => openDialog('invite-friend', { selected: store.selectedNodeId ?? '', ...at }),
   'server.banList': () => openDialog('ban-list'),
@@ -116,7 +115,7 @@ function run(id: string, subject: Subject): unknown {
 }
 
 /** Does what an entry of a node's menu stands for. What goes wrong ends in the event log. */
-export async function handleContextAction(id: string, node: TreeNode, at = here()): Promise<void> {
+export async function handleContextAction(id: string, node: TreeNode, at: Visit): Promise<void> {
   const store = mainStore();
   try {
     await whileThere(node, async (gone) => run(id, { node, store, at, gone, argument: '' }));

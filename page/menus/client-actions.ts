@@ -23,7 +23,7 @@ import {
   NotAvailable,
   type Subject,
   toggleWhisperTo,
-  whisperTo,
+  whisperTargetOf,
 } from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
@@ -86,15 +86,10 @@ export async function askForOwnNickname(question: { title: string; label: string
   });
 }
 
-const whisper =
-  (begin: typeof whisperTo) =>
-  ({ node, at }: Subject) => {
-    if (nodes.hasFlag(node, 'self')) return;
-    const person = personOf(node, 'context.user.whisper');
-    const { clientId, nickname } = person;
-    const target = { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname };
-    return begin({ ...target, people: [person], ...at });
-  };
+function whisper({ node, at }: Subject) {
+  if (nodes.hasFlag(node, 'self')) return;
+  return toggleWhisperTo(whisperTargetOf(personOf(node, 'context.user.whisper'), at));
+}
 
 const STATUS_TEXTS = {
   friend: { name: 'action.friend', given: 'event.friendAdded', taken: 'event.friendRemoved' },
@@ -121,13 +116,13 @@ function moveTo(channelId: string | undefined, { node, store, at }: Subject) {
 const kick = (reasonId: 4 | 5) => (subject: Subject) => {
   const person = nodes.personOf(subject.node);
   if (!person) throw new Error(t('event.kickNoClient'));
-  subject.store.openKickRequest({ ...person, nickname: nicknameOf(subject.node), reasonId });
+  subject.store.openKickRequest({ ...person, nickname: nicknameOf(subject.node), reasonId, at: subject.at });
 };
 
-function ban({ node, store }: Subject) {
+function ban({ node, store, at }: Subject) {
   const [person, clientUniqueId] = [nodes.personOf(node), uniqueIdOf(node)];
   if (!person && !clientUniqueId) throw new Error(t('event.banNoClient'));
-  store.openBanRequest({ ...person, clientUniqueId, nickname: nicknameOf(node) });
+  store.openBanRequest({ ...person, clientUniqueId, nickname: nicknameOf(node), at });
 }
 
 async function unban({ node, store, at }: Subject) {
@@ -244,9 +239,8 @@ export const CLIENT_ACTIONS: Actions = {
   description: withUserInfo('infoPanel.description', changeDescription),
   copyNickname: ({ node }) => copy('action.nickname', nicknameOf(node)),
   copyUid: ({ node }) => copyUniqueId('action.uniqueId', uniqueIdOf(node)),
-  poke: ({ node, store }) => store.openPokeSend(personOf(node, 'context.user.poke')),
-  whisper: whisper(toggleWhisperTo),
-  whisperBack: whisper(whisperTo),
+  poke: ({ node, store, at }) => store.openPokeSend({ ...personOf(node, 'context.user.poke'), at }),
+  whisper,
 
   contacts: ({ node }) => openDialog('contacts', { focus: uniqueIdOf(node) }),
   friend: contactStatus('friend'),

@@ -8,8 +8,9 @@ import type { MenuItem } from '../contract/context-menu';
 import { I18nProvider } from '../i18n';
 import { deferred } from '../lib/deferred';
 import { mainStore, useMainStore } from '../store';
+import { here } from '../store/access';
 import { backEnd } from '../testing/backEnd';
-import { settled } from '../testing/server';
+import { settled, tabs } from '../testing/server';
 import { ConfirmHost } from '../ui/confirm';
 import { useShownPrompt } from '../window/prompt';
 import { handleContextAction } from './actions';
@@ -102,7 +103,7 @@ test('a menu opens whatever a slow server still has to tell, and takes it when i
     await new Promise<void>((told) => follow!((now) => (places.push(Object.keys(read(now))), told())));
     return null;
   });
-  await showClientLinkMenu({ clid: 9, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
+  await showClientLinkMenu({ clid: 9, uid: 'uid-Gone', name: 'Gone' }, undefined, 0, 0);
   expect(shown['user.unban'].enabled).toBe(false);
   expect(places[1]).toEqual(places[0]); // or "Ban" would lie where "Unban" was
 });
@@ -121,14 +122,26 @@ test('a link to somebody who left never bans the one who has that id now', async
   expect(nodeOfClientLink({ clid: 9, uid: '', name: 'ada' })).toBe(ada);
   backEnd.answer('connection:list-bans', [{ banId: 4, uid: 'uid-Gone' }]);
   userChooses(() => 'user.ban');
-  await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, undefined, 0, 0);
   expect(shown['user.unban']).toBeDefined();
   expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Gone', nickname: 'Gone', at: { connectionId: 'a' } });
 });
 
+test('a name from another server leads there, and nothing is done to them on the one in front', async () => {
+  const elsewhere = { connectionId: 'b', visit: 7 };
+  useMainStore.setState(tabs('a', ['a', 'b'], 'connected', 7));
+  userChooses(() => 'go');
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, elsewhere, 0, 0);
+  expect(Object.keys(shown)).toEqual(['go', 'copyUid']);
+  expect(backEnd.sent('connection:set-active')).toEqual([{ connectionId: 'b' }]);
+  userChooses(() => null);
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, { ...elsewhere, visit: 6 }, 0, 0);
+  expect(Object.keys(shown)).toEqual(['copyUid']); // that server was left
+});
+
 test('of somebody whom only a text names, there is nothing but a unique id to copy', async () => {
   userChooses(() => null);
-  await showClientLinkMenu({ uid: 'uid-Gone', name: '' }, 0, 0);
+  await showClientLinkMenu({ uid: 'uid-Gone', name: '' }, undefined, 0, 0);
   expect(Object.keys(shown)).toEqual(['account.copyUid']);
   expect(nodeOfClientLink({ uid: 'uid-Ada', name: '' })).toBe(ada);
 });
@@ -142,14 +155,14 @@ test('in a window without the tree, a link leads to the same menu, and its dialo
   useMainStore.setState({ tree: [] });
   backEnd.answer('connection:get-tree', tree);
   userChooses(() => 'user.poke');
-  await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, 0, 0);
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, undefined, 0, 0);
   expect(await told).toEqual({ pokeSendTarget: { ...ADA, at: { connectionId: 'a' } } });
   expect(mainStore().pokeSendTarget).toBeNull();
 });
 
 test('what is done after a prompt names who was clicked, whoever has the number by then', async () => {
   backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
-  const done = handleContextAction('user.description', ada);
+  const done = handleContextAction('user.description', ada, here());
   await settled();
   const { send, answer } = useShownPrompt.getState().shown!;
   await send!('new');
@@ -163,7 +176,7 @@ test('what is done after a prompt names who was clicked, whoever has the number 
 test("another administrator's description of somebody is replaced only when that is wanted", async () => {
   backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
   backEnd.answer('connection:refresh-user-info', { uniqueId: 'uid-Ada', description: 'ALLERGIC to nuts' });
-  const done = handleContextAction('user.description', ada);
+  const done = handleContextAction('user.description', ada, here());
   render(createElement(I18nProvider, null, createElement(ConfirmHost)));
   await settled();
   const { send, answer } = useShownPrompt.getState().shown!;
@@ -179,7 +192,7 @@ test("another administrator's description of somebody is replaced only when that
 test('before a channel is deleted, the question tells what is in it', async () => {
   const inner: TreeNode = { id: 'ch-2', type: 'channel', name: 'Inner', parentId: 'ch-1', children: [ada] };
   render(createElement(I18nProvider, null, createElement(ConfirmHost)));
-  const done = handleContextAction('channel.delete', { ...lobby, children: [me, inner] });
+  const done = handleContextAction('channel.delete', { ...lobby, children: [me, inner] }, here());
   await screen.findByText(/Unter-Channels: 1, Personen darin: 2/);
   await userEvent.keyboard('{Escape}');
   await done;
@@ -189,7 +202,7 @@ test('before a channel is deleted, the question tells what is in it', async () =
 test('the entry of a group does what it says, also for who may not see its members', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
   backEnd.answer('permissions:list-group-clients', () => Promise.reject(new Error('denied')));
-  for (const groupId of [6, 7]) await handleContextAction(`user.serverGroup.toggle.${groupId}`, ada);
+  for (const groupId of [6, 7]) await handleContextAction(`user.serverGroup.toggle.${groupId}`, ada, here());
   const change = { clientDatabaseId: 42, connectionId: 'a' };
   expect(backEnd.sent('permissions:remove-group-client')).toEqual([{ groupId: 6, ...change }]);
   expect(backEnd.sent('permissions:add-group-client')).toEqual([{ groupId: 7, ...change }]);
@@ -197,17 +210,17 @@ test('the entry of a group does what it says, also for who may not see its membe
 
 test('a channel group is for the channel that the menu was opened in', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
-  await handleContextAction('user.channelGroup.set.5', ada);
+  await handleContextAction('user.channelGroup.set.5', ada, here());
   const vault = { ...lobby, id: 'ch-2', name: 'Vault', children: [{ ...ada, parentId: 'ch-2' }] };
   useMainStore.setState({ tree: [{ ...tree[0], children: [{ ...lobby, children: [me] }, vault] }] });
-  await handleContextAction('user.channelGroup.set.5', ada);
+  await handleContextAction('user.channelGroup.set.5', ada, here());
   expect(backEnd.sent('connection:set-client-channel-group')).toMatchObject([{ channelId: 'ch-1' }]);
   expect(mainStore().eventLog[0].text).toMatch(/Ada.+Lobby.+Vault/);
 });
 
 test('a window about somebody is opened by who they are, whoever has the number by then', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
-  await handleContextAction('user.permissions.client', ada);
+  await handleContextAction('user.permissions.client', ada, here());
   const { clientId, clientUniqueId: uniqueId } = ADA;
   expect(backEnd.sent('permissions:resolve-client-database-id')).toMatchObject([{ clientId, uniqueId }]);
   expect(backEnd.sent('app:open-permission-editor-window')).toEqual([
@@ -216,7 +229,7 @@ test('a window about somebody is opened by who they are, whoever has the number 
 });
 
 test('nobody takes a group from themselves without being asked', async () => {
-  const done = handleContextAction('user.serverGroup.toggle.6', me);
+  const done = handleContextAction('user.serverGroup.toggle.6', me, here());
   await settled();
   useMainStore.setState({ tree: [] }); // which ends the question
   await done;
@@ -224,13 +237,13 @@ test('nobody takes a group from themselves without being asked', async () => {
 });
 
 test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
-  await handleContextAction('channel.whisper', lobby);
-  await handleContextAction('channel.whisper', lobby);
+  await handleContextAction('channel.whisper', lobby, here());
+  await handleContextAction('channel.whisper', lobby, here());
   expect([backEnd.sent('voice:set-whisper-held'), backEnd.sent('voice:stop-whisper')]).toEqual([[true], [null]]);
 
   backEnd.answer('connection:set-client-talker', () => Promise.reject(new Error('no')));
-  await handleContextAction('user.talkPowerGrant', ada);
-  await handleContextAction('user.serverGroup.toggle.6', ada);
+  await handleContextAction('user.talkPowerGrant', ada, here());
+  await handleContextAction('user.serverGroup.toggle.6', ada, here());
   expect(mainStore().eventLog.slice(0, 2)).toMatchObject([
     { level: 'warn', text: 'Servergruppe (keine Database-ID): noch nicht verfügbar' },
     { level: 'error', text: 'Ada — no' },

@@ -1,13 +1,15 @@
 // The menus of the tree's nodes and of clients named in the chat. Each shows its menu and does what was chosen.
 import { orvaneInvoke } from '../bridge';
-import type { PermissionGroupInfo, TreeNode } from '../contract';
+import type { PermissionGroupInfo, TreeNode, Visit } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 import type { ClientLink } from '../services/chat-text/links';
 import { findContact } from '../services/contacts/contacts';
 import { isNormalGroup } from '../services/permissions/groups';
+import { t } from '../i18n';
+import { UNTIL_ANSWERED } from '../lib/endings';
 import * as nodes from '../services/tree/nodes';
 import { mainStore } from '../store';
-import { here, isConnected } from '../store/access';
+import { here, isConnected, isSameVisit, isShown, labelOf } from '../store/access';
 import { loadActiveConnection } from '../store/connection';
 import { whileThere } from '../store/endings';
 import { hasChannelTree } from '../window/windows';
@@ -16,7 +18,7 @@ import { handleContextAction } from './actions';
 import { bansOf } from './client-actions';
 import * as entries from './node-entries';
 import { gated, ownPermissions } from './permissions';
-import { showMenu } from './show';
+import { entry, only, showMenu } from './show';
 import { showAccountMenu } from './small-menus';
 
 const MOST_GROUPS = 40;
@@ -170,9 +172,24 @@ export function nodeOfClientLink({ clid, uid, name }: ClientLink): TreeNode | un
   };
 }
 
-export async function showClientLinkMenu(link: ClientLink, x: number, y: number): Promise<void> {
+/** Of somebody on a server that isn't in front, nothing is known but their name: what can be done is done there. */
+async function showElsewhereMenu({ uid, name }: ClientLink, at: Visit, x: number, y: number): Promise<void> {
+  const { connections, setActiveConnection } = mainStore();
+  const tab = connections.find(({ id: connectionId, visit }) => isSameVisit({ connectionId, visit }, at));
+  const items = [
+    ...only(tab, entry('go', t('context.user.goToServer', { server: tab && labelOf(tab) }), 'connect')),
+    entry('copyUid', t('action.copyUniqueId'), 'copy', { enabled: uid !== '' }),
+  ];
+  const chosen = await showMenu(items, x, y, UNTIL_ANSWERED, { title: name });
+  if (chosen === 'go') await setActiveConnection(tab!.id);
+  if (chosen === 'copyUid') await copyUniqueId('action.uniqueId', uid);
+}
+
+/** `at`: where the text comes from that names them; undefined for the server in front. */
+export async function showClientLinkMenu(link: ClientLink, at: Visit | undefined, x: number, y: number): Promise<void> {
   // Most windows do without the tree. Here it tells whether the client is still on the server.
   if (!hasChannelTree()) await loadActiveConnection();
+  if (at && !isShown(at)) return showElsewhereMenu(link, at, x, y);
   const node = nodeOfClientLink(link);
   if (node) return showTreeMenu(node, x, y);
   // Somebody of whom the program knows only that a text names them: nothing may be done to them from here.

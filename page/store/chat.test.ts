@@ -90,7 +90,7 @@ test('a private tab keeps its place and label when it moves to the unique id', a
     activeChatChannelId: 'server-root',
     unreadChatTabs: [],
   });
-  expect(backEnd.sent('connection:send-private-chat-status')).toEqual([
+  expect(backEnd.sent('connection:send-private-chat-status')).toMatchObject([
     { channelId: 'pm-uid-uid-Kim', status: 'closed' },
   ]);
 });

@@ -193,7 +193,7 @@ async function keepTabs(keep: (id: string) => boolean): Promise<void> {
 
 function closeChats(ids: string[]): Promise<void> {
   for (const channelId of isConnected() ? ids.filter(isPrivateChatId) : []) {
-    orvaneInvoke('connection:send-private-chat-status', { channelId, status: 'closed' }).catch(() => {});
+    orvaneInvoke('connection:send-private-chat-status', { channelId, status: 'closed', ...here() }).catch(() => {});
   }
   return keepTabs((id) => !ids.includes(id));
 }

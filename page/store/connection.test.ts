@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
+import { here } from './access';
 import { TREE_CACHE_KEY } from '../lib/settings';
 import { findContact, upsertContact } from '../services/contacts/contacts';
 import { lastNickname, useNicknamePrompt } from '../services/profiles/nickname';
@@ -156,8 +157,8 @@ describe('when connected', () => {
     ['the switch to another', () => backEnd.emit('connection:on-connections-changed', tabs('b'))],
     ['its loss', () => backEnd.emit('connection:on-state-changed', 'reconnecting')],
   ])('requests and prompts about one server do not outlive %s', async (_, leave) => {
-    mainStore().openKickRequest({ clientId: 2, nickname: 'Kim', reasonId: 5 });
-    mainStore().openPokeSend({ clientId: 2, nickname: 'Kim' });
+    mainStore().openKickRequest({ at: here(), clientId: 2, nickname: 'Kim', reasonId: 5 });
+    mainStore().openPokeSend({ at: here(), clientId: 2, nickname: 'Kim' });
     const asked = promptForConnection({ title: '', label: '' });
     leave();
     expect(await asked).toBeNull();
@@ -240,9 +241,9 @@ describe('when connected', () => {
   test('a request about somebody who has left does not hit whoever gets the same client id', () => {
     const store = mainStore();
     const kim = { clientId: 2, clientUniqueId: 'uid-Kim', nickname: 'Kim' };
-    store.openKickRequest({ ...kim, reasonId: 5 });
-    store.openBanRequest(kim);
-    store.openPokeSend({ clientId: 1, nickname: 'Me' });
+    store.openKickRequest({ at: here(), ...kim, reasonId: 5 });
+    store.openBanRequest({ ...kim, at: here() });
+    store.openPokeSend({ at: here(), clientId: 1, nickname: 'Me' });
     const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), client(2, 'Newcomer')]));
     backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
     expect(mainStore()).toMatchObject({ kickRequest: kim, pokeSendTarget: { clientId: 1 } });
@@ -250,7 +251,7 @@ describe('when connected', () => {
   });
 
   test('a ban is done with, although its client leaves before the answer is there', async () => {
-    mainStore().openBanRequest({ clientId: 2, nickname: 'Kim' });
+    mainStore().openBanRequest({ at: here(), clientId: 2, nickname: 'Kim' });
     backEnd.answer('connection:ban-client', () => {
       const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
       backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });

@@ -11,7 +11,7 @@ import { shouldLogEvent, showOsNotification } from '../services/events/notificat
 import { tell } from '../window/tell';
 import { OUTCOME } from '../window/use-action';
 import { hasRoute } from '../window/windows';
-import { get, set } from './access';
+import { get, labelOf, set } from './access';
 import { LOGGED } from './told';
 
 type Level = EventLogEntry['level'];
@@ -73,7 +73,8 @@ export function takeEventLogEntry(entry: EventLogEntry): void {
   const { kind } = entry;
   if (kind === 'poke' && isPokeIgnored(firstClientIn(entry.text)?.uid)) return;
   if (kind && !shouldLogEvent(kind)) return;
-  prepend(entry);
+  const tab = get().connections.find(({ visit }) => visit === entry.visit);
+  prepend({ ...entry, server: tab && labelOf(tab) });
   // A poke has an event of its own, which notifies.
   if (kind && kind !== 'poke') void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
 }

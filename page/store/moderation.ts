@@ -26,9 +26,6 @@ export interface KickRequest extends ClientTarget {
 /** Without the number for somebody who has left. */
 export type BanRequest = Omit<ClientTarget, 'clientId'> & Partial<Person>;
 
-/** As it is asked for: about the server that is shown. */
-type About<Request> = Omit<Request, 'at'>;
-
 export type BanKinds = Record<'uid' | 'ip' | 'hwid' | 'name', boolean>;
 
 export const MAX_REASON = 255;
@@ -45,9 +42,9 @@ export const moderationSlice = {
   /** Newest first; filled only when the poke window fails to open. */
   receivedPokes: [] as PokeReceived[],
 
-  openPokeSend: (request: About<ClientTarget>): void => showRequest({ pokeSendTarget: { ...request, at: here() } }),
-  openKickRequest: (request: About<KickRequest>): void => showRequest({ kickRequest: { ...request, at: here() } }),
-  openBanRequest: (request: About<BanRequest>): void => showRequest({ banRequest: { ...request, at: here() } }),
+  openPokeSend: (pokeSendTarget: ClientTarget): void => showRequest({ pokeSendTarget }),
+  openKickRequest: (kickRequest: KickRequest): void => showRequest({ kickRequest }),
+  openBanRequest: (banRequest: BanRequest): void => showRequest({ banRequest }),
   clearChannelPasswordRequest: (): void => set({ channelPasswordRequest: null }),
   clearPokeSendTarget: (): void => set({ pokeSendTarget: null }),
   clearKickRequest: (): void => set({ kickRequest: null }),
@@ -206,7 +203,7 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   if (stillHere() && get().channelPasswordRequest?.channelId === channelId) set({ channelPasswordRequest: null });
 }
 
-async function moveClientsToChannel(people: Person[], channelId: string, at = here()): Promise<void> {
+async function moveClientsToChannel(people: Person[], channelId: string, at: Visit): Promise<void> {
   if (people.length === 0) return;
   const channel = findNode(get().tree, channelId);
   const password = hasFlag(channel, 'password')

@@ -3,14 +3,15 @@ import { orvaneInvoke, orvaneOn } from '../bridge';
 import { followBindings, globalHotkeyList, type HotkeyAction } from '../services/keymap/hotkeys';
 import { hasFlag, ownNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
+import { here, isConnected } from '../store/access';
 import { RECORDING_TOGGLED } from '../store/told';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 
 async function toggleChannelCommander(): Promise<void> {
-  const { connectionState, tree } = mainStore();
-  if (connectionState !== 'connected') return;
-  await orvaneInvoke('connection:set-own-channel-commander', { enabled: !hasFlag(ownNode(tree), 'channel-commander') });
+  if (!isConnected()) return;
+  const enabled = !hasFlag(ownNode(mainStore().tree), 'channel-commander');
+  await orvaneInvoke('connection:set-own-channel-commander', { enabled, ...here() });
 }
 
 /** Whoever is heard on another server presses it to be silent. The toolbar's button fetches the microphone. */

@@ -41,7 +41,7 @@ export type DialogParams<Name extends DialogName> = {
  */
 export async function openDialog<Name extends DialogName>(
   name: Name,
-  { visit, ...params }: DialogParams<Name> & Pick<Visit, 'visit'> = {},
+  { visit, ...params }: DialogParams<Name> & Partial<Visit> = {},
 ): Promise<void> {
   const given = Object.entries(params).map(([key, value]) => [key, String(value ?? '').trim()]);
   const texts = Object.fromEntries(given.filter(([, text]) => text));

@@ -93,7 +93,12 @@ void show_lamp(Tab& tab, std::int64_t client_id)
         const tree::Lamp lamp = tree::lamp_of(tree_input(tab), *client);
         if (std::exchange(shown->second, lamp) == lamp)
             return nullptr;
-        return {{"clientId", client_id}, {"talking", lamp.talking}, {"whispering", lamp.whispering}};
+        json event = {{"clientId", client_id}, {"talking", lamp.talking}, {"whispering", lamp.whispering}};
+        if (lamp.whispering && client_id != tab.own_client_id)
+            event["whisperer"] = {{"visit", tab.visit},
+                                  {"nickname", arg(*client, "client_nickname")},
+                                  {"uniqueId", arg(*client, "client_unique_identifier")}};
+        return event;
     };
     tab.emit_latest("connection:on-talking-changed", std::to_string(client_id), write, 0ms);
 }

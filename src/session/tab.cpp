@@ -140,7 +140,8 @@ void Tab::log(std::string text, Level level, LogKind kind)
     json line = {{"id", fmt::format("log-{}-{:05x}", now, directory.log_serial++ & 0xFFFFF)},
                  {"level", levels[int(level)]},
                  {"text", std::move(text)},
-                 {"timestamp", now}};
+                 {"timestamp", now},
+                 {"visit", visit}};
     if (kind != LogKind::Other)
         line["kind"] = kinds[int(kind)];
     emit_own("connection:on-event-log", std::move(line), most_shown_lines);

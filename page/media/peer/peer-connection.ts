@@ -92,7 +92,7 @@ export class PeerConnection {
 
   constructor(
     private events: PeerEvents,
-    at: Visit,
+    at: Partial<Visit>,
   ) {
     const late = () => {
       this.become('failed', 'The video thread does not answer.');
@@ -222,7 +222,7 @@ export class PeerConnection {
     this.capturing?.resolve(false);
   }
 
-  private async open(at: Visit): Promise<void> {
+  private async open(at: Partial<Visit>): Promise<void> {
     const road = await orvaneInvoke('media:open-road', at);
     if (this.connectionState === 'closed') throw unconnected();
     const first = { openPeer: { ...road, onlyAddress: road.localAddress, connectionId: at.connectionId } };

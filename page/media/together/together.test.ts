@@ -45,6 +45,7 @@ test('rooms are known from what people report, and forgotten when they stop', ()
 });
 
 const VIDEO = 'abcdefghi-_';
+const A = { connectionId: 'a', visit: undefined };
 const ME = { clientId: 1, clientUniqueId: 'uid-Me', clientName: 'Me' };
 const ANN = { clientId: 2, clientUniqueId: 'uid-Ann', clientName: 'Ann' };
 
@@ -277,7 +278,7 @@ describe('a session', () => {
       [() => connections('connected', 2), 'Das Video ist mit der Verbindung zu seinem Server zu Ende gegangen.'],
     ] as const) {
       annIs('playing', 20);
-      follow(roomsAt({ connectionId: 'a' })[0], { connectionId: 'a' });
+      follow(roomsAt(A)[0], A);
       await what();
       expect(getState()).toMatchObject({ videoId: null, ending: text });
     }

@@ -1,18 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { client, homeTree } from '../../testing/server';
 import { upsertContact } from '../contacts/contacts';
-import {
-  findWhisperer,
-  historyLifetime,
-  incomingWhispers,
-  mayRecordWhisper,
-  recordWhisper,
-  whisperHistory,
-} from './history';
+import { historyLifetime, incomingWhispers, mayRecordWhisper, recordWhisper, whisperHistory } from './history';
 
 const RIGHTS = 'orvane.settings.whisper.incomingRights';
+const AT = { connectionId: 'a', visit: 1 };
 const TTL = 'orvane.settings.whisper.historyTtlMinutes';
-const tree = homeTree(client(3, 'Friend'), client(4, 'Foe'));
 
 beforeEach(() => {
   upsertContact('uid-Friend', { whisper: 'allow' });
@@ -20,12 +12,12 @@ beforeEach(() => {
 });
 
 test.each([
-  ['contacts-allow', ['u-2', 'u-3']],
-  ['contacts-deny', ['u-3']],
+  ['contacts-allow', ['uid-Ann', 'uid-Friend']],
+  ['contacts-deny', ['uid-Friend']],
   ['deny-all', []],
 ])('with "%s" whispers of %j are remembered', (rights, remembered) => {
   localStorage.setItem(RIGHTS, rights);
-  expect(['u-2', 'u-3', 'u-4'].filter((id) => mayRecordWhisper(id, tree))).toEqual(remembered);
+  expect(['uid-Ann', 'uid-Friend', 'uid-Foe'].filter(mayRecordWhisper)).toEqual(remembered);
 });
 
 test.each([
@@ -47,17 +39,9 @@ test.each([
 });
 
 test('the newest forty are kept, for their time', () => {
-  for (let id = 0; id < 41; id++) recordWhisper({ clientId: `u-${id}`, nickname: `${id}` }, 1000 + id);
-  recordWhisper({ clientId: 'u-40', nickname: 'again' }, 2000);
+  for (let id = 0; id < 41; id++) recordWhisper({ ...AT, clientId: id, nickname: `${id}` }, 1000 + id);
+  recordWhisper({ ...AT, clientId: 40, nickname: 'again' }, 2000);
   const kept = whisperHistory(2000);
-  expect([kept.length, kept[0].nickname, kept.at(-1)!.clientId]).toEqual([40, 'again', 'u-1']);
+  expect([kept.length, kept[0].nickname, kept.at(-1)!.clientId]).toEqual([40, 'again', 1]);
   expect(whisperHistory(2000 + 5 * 60_000)).toHaveLength(1);
 });
-
-test.each([
-  ['uid-Friend', 'u-3'],
-  ['uid-Gone', undefined],
-  [undefined, undefined],
-])('whoever has the number of "%s" by now is not taken for him', (uniqueId, found) =>
-  expect(findWhisperer({ clientId: 'u-4', uniqueId, nickname: '', lastAt: 0 }, tree)?.id).toBe(found),
-);

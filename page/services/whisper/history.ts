@@ -1,5 +1,5 @@
 // Who whispered to the user lately, as far as the user wants it to be remembered.
-import type { TreeNode } from '../../contract';
+import type { Person, Visit } from '../../contract';
 import { clamp } from '../../lib/numbers';
 import {
   asList,
@@ -14,7 +14,6 @@ import {
 } from '../../lib/settings';
 import { contactBook, subscribeContacts } from '../contacts/contacts';
 import { isWhisperAllowed } from '../contacts/rules';
-import { clientIdOf, clientNodes, findClientByUniqueId, findNode, uniqueIdOf } from '../tree/nodes';
 
 /** Written by another window to have the history shown. */
 export const HISTORY_ASKED_KEY = 'orvane.requestOpenWhisperHistory';
@@ -24,11 +23,7 @@ const SETTINGS = 'orvane.settings.whisper.';
 const RIGHTS = `${SETTINGS}incomingRights`;
 const KEPT = 40;
 
-export interface Whisperer {
-  /** A node of the tree, or the client's number. */
-  clientId: string;
-  /** Tells him from whoever gets that number after him, or has it on another server. */
-  uniqueId?: string;
+export interface Whisperer extends Person, Visit {
   nickname: string;
   /** In milliseconds. */
   lastAt: number;
@@ -47,18 +42,9 @@ function pruned(entries: Whisperer[], now: number): Whisperer[] {
 export function whisperHistory(now = Date.now()): Whisperer[] {
   const entries = asList(readJson(KEY)).filter((entry): entry is Whisperer => {
     const { clientId, nickname, lastAt } = asRecord(entry);
-    return typeof clientId === 'string' && typeof nickname === 'string' && typeof lastAt === 'number';
+    return typeof clientId === 'number' && typeof nickname === 'string' && typeof lastAt === 'number';
   });
   return pruned(entries, now);
-}
-
-function uniqueIdBehind(reference: string, tree: TreeNode[]): string | undefined {
-  const isNodeId = /^[ub]-/.test(reference);
-  const node = findNode(tree, isNodeId ? reference : `u-${reference}`);
-  const number = /^\d+$/.test(reference) ? Number(reference) : undefined;
-  const found = node ?? clientNodes(tree).find((client) => number !== undefined && clientIdOf(client) === number);
-  if (found) return uniqueIdOf(found);
-  return !isNodeId && number === undefined && reference.length > 8 ? reference : undefined;
 }
 
 /** Whether whispers are heard; from people with these unique ids the opposite holds. */
@@ -75,25 +61,19 @@ export function followIncomingWhispers(changed: () => void): () => void {
 }
 
 /** Whether a whisper may be told of, by the user's rules and the contact book. */
-export function mayRecordWhisper(reference: string, tree: TreeNode[]): boolean {
+export function mayRecordWhisper(uniqueId: string | undefined): boolean {
   const rights = readText(RIGHTS);
   if (rights === 'deny-all') return false;
-  return isWhisperAllowed(uniqueIdBehind(reference, tree)) ?? rights !== 'contacts-deny';
+  return isWhisperAllowed(uniqueId) ?? rights !== 'contacts-deny';
 }
 
-/** One entry for each person. */
-export const whispererKey = ({ uniqueId, clientId }: Omit<Whisperer, 'lastAt'>) => uniqueId ?? clientId;
+/** One entry for each person on each visit: whoever answers does so on that server, as whom they were spoken to. */
+export const whispererKey = ({ visit, clientUniqueId, clientId }: Omit<Whisperer, 'lastAt'>) =>
+  `${visit} ${clientUniqueId || clientId}`;
 
 export function recordWhisper(whisperer: Omit<Whisperer, 'lastAt'>, now = Date.now()): void {
   const others = whisperHistory(now).filter((entry) => whispererKey(entry) !== whispererKey(whisperer));
   writeJson(KEY, pruned([{ ...whisperer, lastAt: now }, ...others], now), CHANGED);
-}
-
-/** The one who whispered, if he is in this tree. */
-export function findWhisperer({ uniqueId, clientId }: Whisperer, tree: TreeNode[]): TreeNode | undefined {
-  if (!uniqueId) return undefined;
-  const node = findNode(tree, clientId);
-  return node && uniqueIdOf(node) === uniqueId ? node : findClientByUniqueId(tree, uniqueId);
 }
 
 export function useWhisperHistory(now: number): Whisperer[] {

@@ -1,10 +1,16 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { orvaneSend } from '../../bridge';
+import type { Visit } from '../../contract';
 import { t } from '../../i18n';
 import type { Reading } from '../../menus/small-menus';
 import { showClientLinkMenu } from '../../menus/tree-menus';
 import { parseClientLink } from '../../services/chat-text/links';
 import { copyText } from '../../window/prompt';
+
+/** For an element around what doesn't come from the server in front: the menus of the names in it act there. */
+export const from = ({ connectionId, visit }: Partial<Visit>) => ({
+  'data-from': connectionId && JSON.stringify({ connectionId, visit }),
+});
 
 /** True when the event came from a client's name. */
 export function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
@@ -14,7 +20,8 @@ export function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
   event.preventDefault();
   const { left, bottom } = link.getBoundingClientRect();
   const [x, y] = 'clientX' in event ? [event.clientX, event.clientY] : [left, bottom];
-  void showClientLinkMenu(client, x, y);
+  const from = link.closest<HTMLElement>('[data-from]')?.dataset.from;
+  void showClientLinkMenu(client, from && JSON.parse(from), x, y);
   return true;
 }
 

@@ -144,7 +144,7 @@ test('a private partner hears of typing every two and a half seconds at most', (
     fireEvent.change(field, { target: { value } });
     vi.advanceTimersByTime(1000);
   }
-  expect(backEnd.sent('connection:send-private-chat-status')).toEqual(
+  expect(backEnd.sent('connection:send-private-chat-status')).toMatchObject(
     Array(2).fill({ channelId: 'pm-7', status: 'composing' }),
   );
 });

@@ -19,6 +19,7 @@ import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
+import { here } from '../../store/access';
 import { draftIn, draftPlace } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -127,7 +128,9 @@ export function Composer({ connected }: { connected: boolean }) {
     )
       return;
     lastNotice.current = performance.now();
-    orvaneInvoke('connection:send-private-chat-status', { channelId: chatId, status: 'composing' }).catch(() => {});
+    orvaneInvoke('connection:send-private-chat-status', { channelId: chatId, status: 'composing', ...here() }).catch(
+      () => {},
+    );
   }
 
   function replaceSelection(by: string): void {

@@ -1,24 +1,32 @@
 import { memo, type MouseEvent, useDeferredValue, useEffect, useMemo } from 'react';
-import type { ChatMessage, EventLogEntry } from '../../contract';
+import type { ChatMessage, ConnectionTabInfo, EventLogEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { plainText } from '../../services/chat-text/parse';
 import { mainStore, useMainStore } from '../../store';
 import { wordsForAccount } from '../../store/accounts';
+import { labelOf } from '../../store/access';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';
-import { readingAt, runReadingEntry } from '../chat-text/open-link';
+import { from, readingAt, runReadingEntry } from '../chat-text/open-link';
 import { Author, Line, Lines, MessageText, TimeStamp } from './lines';
 
-const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
+/** `server` is its name, where there are several. */
+const LogLine = memo(({ line, server }: { line: ChatMessage | EventLogEntry; server?: string }) => {
   const said = 'author' in line && !line.system;
   const words = plainText(line.text, said ? wordsForAccount : undefined);
   return (
     <Line
-      words={said ? `${line.author}: ${words}` : words}
+      words={[server, said && line.author, words].filter(Boolean).join(': ')}
+      {...('visit' in line && from(line))}
       className={said ? 'server-log-line' : `server-log-line server-log-event server-log-${line.level ?? 'info'}`}
     >
       <TimeStamp at={line.timestamp} />
+      {server && (
+        <span className="server-log-from yorn-ellipsis" dir="auto" title={server}>
+          {server}
+        </span>
+      )}
       {said ? (
         <span>
           <Author message={line} />: <MessageText text={line.text} emoticons />
@@ -29,6 +37,8 @@ const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
     </Line>
   );
 });
+
+const nameOfTab = (tab?: ConnectionTabInfo) => tab && labelOf(tab);
 
 async function onContextMenu(event: MouseEvent): Promise<void> {
   event.preventDefault();
@@ -47,6 +57,12 @@ export function ServerLog() {
     () => [...events.toReversed(), ...messages].sort((a, b) => a.timestamp - b.timestamp),
     [events, messages],
   );
+  const connections = useMainStore((state) => state.connections);
+  const hasSeveral = connections.length > 1 || new Set(events.map((line) => line.visit ?? events[0].visit)).size > 1;
+  function nameOf(line: ChatMessage | EventLogEntry): string | undefined {
+    if ('author' in line) return nameOfTab(connections.find(({ id }) => id === connectionId));
+    return nameOfTab(connections.find(({ visit }) => visit === line.visit)) ?? line.server;
+  }
   return (
     <Lines
       className="server-log yorn-panel"
@@ -56,7 +72,7 @@ export function ServerLog() {
     >
       {lines.length === 0 && <EmptyState>{t('serverLog.empty')}</EmptyState>}
       {lines.map((line) => (
-        <LogLine key={line.id} line={line} />
+        <LogLine key={line.id} line={line} server={hasSeveral ? nameOf(line) : undefined} />
       ))}
     </Lines>
   );

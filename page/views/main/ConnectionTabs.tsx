@@ -2,6 +2,7 @@ import type { ConnectionTabInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
+import { labelOf } from '../../store/access';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
@@ -16,12 +17,9 @@ export function ConnectionTabs() {
   const talking = useMainStore((state) => state.voiceState.talking);
   if (connections.length < 2) return null;
 
-  function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
-    const server = tab.label || tab.address || t('connect.tabFallback');
-    // Somebody with two identities on one server must see as whom they are about to speak.
-    const twins = connections.filter((other) => other.id !== id && other.label === tab.label);
-    const mark = twins.some(({ nickname }) => nickname === tab.nickname) ? tab.address : tab.nickname;
-    const label = twins.length > 0 && mark ? `${mark} · ${server}` : server;
+  function tabOf(tab: ConnectionTabInfo): Tab {
+    const { id, state } = tab;
+    const label = labelOf(tab);
     const unread = id !== activeId && chats[id]?.unreadChatTabs.some(isPrivateChatId);
     return {
       id,

@@ -2,6 +2,7 @@ import '../privilege-keys/privilege-keys.css';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
+import { visitOf } from '../../store/access';
 import { FormButtons } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
@@ -10,7 +11,8 @@ import { RedeemKeyFields, useRedeeming } from '../privilege-keys/RedeemKeyForm';
 function FirstAdmin({ connectionId }: { connectionId: string }) {
   const { t } = useI18n();
   const action = useAction();
-  const typing = useRedeeming(action, (token) => orvaneInvoke('connection:use-privilege-key', { token, connectionId }));
+  const at = visitOf(connectionId);
+  const typing = useRedeeming(action, (token) => orvaneInvoke('connection:use-privilege-key', { token, ...at }));
   const close = () => mainStore().dismissPrivilegeKeyPrompt(connectionId);
   return (
     <Modal

@@ -15,7 +15,7 @@ import { promptToSend } from '../../window/prompt';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 const openPermissionEditor = (tab: PermissionEditorTab) =>
-  isConnected() && typeAhead(orvaneInvoke('app:open-permission-editor-window', { tab }));
+  isConnected() && typeAhead(orvaneInvoke('app:open-permission-editor-window', { tab, ...here() }));
 
 /** Ctrl+D is not among them: it is the hotkey "disconnect", and a second handler would close two tabs. */
 export const SHORTCUTS = {

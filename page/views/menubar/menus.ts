@@ -99,14 +99,18 @@ function soundPackEntries(): Entry[] {
 
 function selfMenu(store: MainStore): Entry[] {
   const own = ownNode(store.tree);
+  const at = here(); // the menu stays open while another server comes to the front
   const isCommander = hasFlag(own, 'channel-commander');
   const toggleCommander = () =>
     commands.needing(
       'b_client_use_channel_commander',
-      orvaneInvoke('connection:set-own-channel-commander', { enabled: !isCommander }),
+      orvaneInvoke('connection:set-own-channel-commander', { enabled: !isCommander, ...at }),
     );
   const cancelRequest = () =>
-    commands.needing('b_client_request_talker', orvaneInvoke('connection:request-talk-power', { enabled: false }));
+    commands.needing(
+      'b_client_request_talker',
+      orvaneInvoke('connection:request-talk-power', { enabled: false, ...at }),
+    );
   const rename = () =>
     askForOwnNickname({
       title: t('menu.self.changeNickname'),

@@ -1,9 +1,10 @@
 import './shared.css';
-import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneOn } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { newId } from '../../lib/numbers';
 import { entry, only, showMenu } from '../../menus/show';
+import { useWindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { ServerIcon } from './ServerIcon';
 
@@ -27,6 +28,7 @@ let stopWaiting = () => {};
 export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange }: Props) {
   const { t } = useI18n();
   const { run } = useAction();
+  const { call } = useWindowConnection();
 
   async function choose(button: HTMLElement) {
     const { left, bottom } = button.getBoundingClientRect();
@@ -43,7 +45,7 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
       if (picked.source === asked && unsigned(picked.iconId)) onChange(unsigned(picked.iconId));
     });
     await run(() =>
-      orvaneInvoke('app:open-icon-viewer-window', {
+      call('app:open-icon-viewer-window', {
         select: true,
         source: asked,
         ...(iconId && { iconId: unsigned(iconId) }),

@@ -6,17 +6,17 @@ import { pickBySeed } from '../../lib/numbers';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { Button, classes, initials, OneLine } from '../../ui';
 import { ChatText } from '../chat-text/ChatText';
-import { foreignText, openClientMenu, readingAt, runReadingEntry } from '../chat-text/open-link';
+import { foreignText, from, openClientMenu, readingAt, runReadingEntry } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
 import './small-dialogs.css';
 
 const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
 const SCROLLS_FROM = 3;
 
-function Poke({ invokerName, message, timestamp, newest }: PokeReceived & { newest: boolean }) {
+function Poke({ invokerName, message, timestamp, newest, ...at }: PokeReceived & { newest: boolean }) {
   const { t } = useI18n();
   return (
-    <li className={classes('poke-entry', newest && 'is-newest')}>
+    <li className={classes('poke-entry', newest && 'is-newest')} {...from(at)}>
       <span className="poke-avatar" style={{ '--hue': pickBySeed(HUES, invokerName) } as CSSProperties} aria-hidden>
         {initials(invokerName)}
       </span>

@@ -5,6 +5,7 @@ import { I18nProvider, setLocale, t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import type { TreeNode } from '../../contract';
 import { mainStore } from '../../store';
+import { here } from '../../store/access';
 import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
 import { channel, client, homeTree, serverTree, startConnected } from '../../testing/server';
@@ -45,12 +46,12 @@ test('a wrong channel password says so, and the next try replaces it', async () 
 
 test('a refused kick keeps its reason; another client gets an empty form', async () => {
   backEnd.answer('connection:kick-client', () => Promise.reject(new Error('insufficient client permissions')));
-  act(() => mainStore().openKickRequest({ ...KIM, reasonId: 4 }));
+  act(() => mainStore().openKickRequest({ at: here(), ...KIM, reasonId: 4 }));
   await user.keyboard('spam{Enter}');
   await screen.findByRole('alert');
   expect(backEnd.sent('connection:kick-client')).toEqual([{ ...KIM, reasonId: 4, reason: 'spam', connectionId: 'a' }]);
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', 'spam');
-  act(() => mainStore().openKickRequest({ clientId: 3, nickname: 'Sam', reasonId: 4 }));
+  act(() => mainStore().openKickRequest({ at: here(), clientId: 3, nickname: 'Sam', reasonId: 4 }));
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', '');
 });
 
@@ -61,7 +62,9 @@ test('whoever has left the channel meanwhile is not kicked from the next one', a
   const inChannels = (...rooms: TreeNode[]) =>
     act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree(...rooms) }));
   await inChannels(channel(1, 'Lobby', [client(7, 'Ada')]), channel(2, 'Vault'));
-  act(() => mainStore().openKickRequest({ clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada', reasonId: 4 }));
+  act(() =>
+    mainStore().openKickRequest({ at: here(), clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada', reasonId: 4 }),
+  );
   await inChannels(channel(1, 'Lobby'), channel(2, 'Vault', [client(7, 'Ada')]));
   await screen.findByText(/Ada switched .+ Lobby .+ Vault/);
   await user.keyboard('noise{Enter}');
@@ -71,7 +74,7 @@ test('whoever has left the channel meanwhile is not kicked from the next one', a
 test('a poke stays when its target leaves, says so, and goes on when they are back', async () => {
   const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
   await seeTree(client(7, 'Ada'));
-  act(() => mainStore().openPokeSend(ada));
+  act(() => mainStore().openPokeSend({ ...ada, at: here() }));
   await user.keyboard('please sto');
   await seeTree(client(7, 'Newcomer'));
   await screen.findByText('Ada is no longer here');
@@ -79,7 +82,7 @@ test('a poke stays when its target leaves, says so, and goes on when they are ba
   expect(backEnd.sent('connection:poke')).toEqual([]);
   act(() => mainStore().clearPokeSendTarget());
   await seeTree(client(9, 'Ada'));
-  act(() => mainStore().openPokeSend({ ...ada, clientId: 9 }));
+  act(() => mainStore().openPokeSend({ at: here(), ...ada, clientId: 9 }));
   await user.keyboard('{Enter}');
   await waitFor(() => expect(backEnd.sent('connection:poke')).toMatchObject([{ clientId: 9, message: 'please stop' }]));
 });
@@ -88,7 +91,7 @@ test('a poke that fails with its connection leaves its text in the log', async (
   let fail = (_: Error) => {};
   await seeTree(client(7, 'Ada'));
   backEnd.answer('connection:poke', () => new Promise((_, reject) => (fail = reject)));
-  act(() => mainStore().openPokeSend({ clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' }));
+  act(() => mainStore().openPokeSend({ at: here(), clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' }));
   await user.keyboard('come at nine{Enter}');
   act(() => dropRequests());
   await act(async () => fail(new Error('lost')));
@@ -100,20 +103,20 @@ test('a poke that fails with its connection leaves its text in the log', async (
 
 test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {
   backEnd.answer('permissions:get-own', { known: true, values: { b_client_ban_create: 1, b_client_ban_name: 1 } });
-  act(() => mainStore().openBanRequest(KIM));
+  act(() => mainStore().openBanRequest({ ...KIM, at: here() }));
   await waitFor(() => expect(screen.getByLabelText('IP address')).toHaveProperty('disabled', true));
   await click('Ban');
   expect(backEnd.sent('connection:ban-client')).toMatchObject([
     { banUid: true, banIp: false, banHwid: false, banName: false, durationSeconds: 0 },
   ]);
-  act(() => mainStore().openBanRequest({ clientUniqueId: 'gone', nickname: 'Sam' }));
+  act(() => mainStore().openBanRequest({ at: here(), clientUniqueId: 'gone', nickname: 'Sam' }));
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '60' } });
   await click('Ban');
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);
 });
 
 test('a duration that is no number bans nobody, and certainly not for ever', async () => {
-  act(() => mainStore().openBanRequest({ clientUniqueId: 'gone', nickname: 'Sam' }));
+  act(() => mainStore().openBanRequest({ at: here(), clientUniqueId: 'gone', nickname: 'Sam' }));
   const duration = screen.getByRole<HTMLInputElement>('spinbutton');
   fireEvent.change(duration, { target: { value: '30' } });
   // What a browser says of "30m".
@@ -132,7 +135,7 @@ test('a duration that is no number bans nobody, and certainly not for ever', asy
 test('a ban keeps its reason and its duration when its target leaves meanwhile', async () => {
   const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
   await seeTree(client(7, 'Ada'));
-  act(() => mainStore().openBanRequest(ada));
+  act(() => mainStore().openBanRequest({ ...ada, at: here() }));
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '3600' } });
   await user.type(screen.getByLabelText('Reason'), 'spam');
   await seeTree(client(8, 'Newcomer'));
@@ -144,7 +147,7 @@ test('a ban that would lock the user out as well is asked about first', async ()
   backEnd.answer('connection:ban-client', ({ banOwnAddress }) =>
     banOwnAddress ? { banned: ['ip' as const], missing: [] } : Promise.reject(new Error('bans-own-address')),
   );
-  act(() => mainStore().openBanRequest(KIM));
+  act(() => mainStore().openBanRequest({ ...KIM, at: here() }));
   await click('Ban');
   await screen.findByText(/Kim has the same IP address as you/);
   await user.click(within(screen.getByRole('alertdialog')).getByText('OK'));

@@ -14,6 +14,7 @@ import { bindingOf, followBindings } from '../../services/keymap/hotkeys';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
+import { visitOf } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { Button, classes, formatCount, IconButton, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -130,7 +131,7 @@ function SubscriptionButton() {
   const on = !unsubscribed.includes(connectionId ?? '');
 
   async function toggle(id: string): Promise<void> {
-    await orvaneInvoke('connection:subscribe-all-channels', { subscribe: !on, connectionId: id });
+    await orvaneInvoke('connection:subscribe-all-channels', { subscribe: !on, ...visitOf(id) });
     setUnsubscribed((ids) => (on ? [...ids, id] : ids.filter((other) => other !== id)));
   }
 

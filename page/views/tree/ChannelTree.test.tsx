@@ -49,12 +49,15 @@ function show(children = CHANNELS) {
 const row = (name: string) => screen.getByText(name).closest<HTMLElement>('.tree-row')!;
 
 /** `way` is how far the pointer goes. */
-function drag(from: string, to: string, part = 0.5, way = 100) {
+function drag(from: string, to: string, part = 0.5, way = 100, meanwhile = () => {}) {
   const dataTransfer = { setData() {} };
   const tree = screen.getByRole('tree');
   const clientY = parseFloat(row(to).style.top) + part * ROW_HEIGHT;
   const at = (clientX: number) => ({ clientX, clientY });
   fireEvent(row(from), Object.assign(createEvent.dragStart(row(from), { dataTransfer }), at(way)));
+  fireEvent(tree, Object.assign(createEvent.dragOver(tree, { dataTransfer }), at(0)));
+  meanwhile();
+  fireEvent(tree, Object.assign(createEvent.dragOver(tree, { dataTransfer }), at(3)));
   fireEvent(tree, Object.assign(createEvent.drop(tree, { dataTransfer }), at(0)));
 }
 
@@ -69,6 +72,18 @@ test('of a large tree only the rows in view are drawn, and the keys still reach 
   fireEvent.scroll(screen.getByRole('tree').parentElement!, { target: { scrollTop: 1000 * ROW_HEIGHT } });
   expect(row('Room 1000').style.top).toBe(`${1000 * ROW_HEIGHT}px`);
   expect(document.activeElement).toBe(row('Room 1999'));
+});
+
+test('what is dropped lands where the mark is, also when other rows have come under the hand', () => {
+  show();
+  const somebodyComes = () => {
+    const [server] = useMainStore.getState().tree;
+    const [lobby, ...others] = CHANNELS;
+    const children = [{ ...lobby, children: [client(9, 'Newcomer', 1), ...lobby.children!] }, ...others];
+    act(() => useMainStore.setState({ tree: [{ ...server, children }] }));
+  };
+  drag('Ann', 'Games', 0.5, 100, somebodyComes);
+  expect(backEnd.sent('connection:move-client')).toMatchObject([{ clientId: 2, channelId: 'ch-2' }]);
 });
 
 test('the left and right keys fold a channel', async () => {
@@ -160,7 +175,7 @@ test('a second click on the own client renames it; Escape sends nothing', async 
   await userEvent.click(row('Me'));
   await userEvent.click(row('Me'));
   await userEvent.keyboard('No{Escape}{F2} New me {Enter}');
-  expect(backEnd.sent('connection:set-own-nickname')).toEqual([{ nickname: 'New me' }]);
+  expect(backEnd.sent('connection:set-own-nickname')).toMatchObject([{ nickname: 'New me' }]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react';
+import { memo, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -8,6 +8,7 @@ import { contactTreeLabel } from '../../services/contacts/rules';
 import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { clientIdOf, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
 import { type MainStore, useMainStore, useTalkLamp } from '../../store';
+import { here } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -36,12 +37,13 @@ function hasUnread({ unreadChatTabs: unread }: MainStore, node: TreeNode): boole
 function Rename({ node, onEnd }: { node: TreeNode; onEnd(): void }) {
   const { t } = useI18n();
   const ended = useRef(false);
+  const [at] = useState(here); // also when another server comes to the front, which ends it
   const end = (typed: string) => {
     if (ended.current) return;
     ended.current = true;
     const nickname = typed.trim().slice(0, LONGEST_NICKNAME);
     if (nickname && nickname !== nicknameOf(node))
-      orvaneInvoke('connection:set-own-nickname', { nickname }).catch(pushError);
+      orvaneInvoke('connection:set-own-nickname', { nickname, ...at }).catch(pushError);
     onEnd();
   };
   return (

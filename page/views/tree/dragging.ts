@@ -1,9 +1,9 @@
 import { type DragEvent, type RefObject, useEffect, useRef, useState } from 'react';
-import type { TreeNode } from '../../contract';
+import type { TreeNode, Visit } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import * as nodes from '../../services/tree/nodes';
 import { mainStore } from '../../store';
-import { isConnected } from '../../store/access';
+import { here, isConnected, isShown } from '../../store/access';
 import { nodeOf } from './row-events';
 import { type Row, ROW_HEIGHT } from './rows';
 
@@ -38,11 +38,11 @@ function hintFor(part: number, dragged: TreeNode, target: TreeNode): DropHint | 
   return target.parentId !== nodes.SERVER_NODE ? undefined : part <= 0.5 ? 'top' : 'bottom';
 }
 
-function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
+function move(dragged: TreeNode, target: TreeNode, hint: DropHint, at: Visit): void {
   const store = mainStore();
   if (isChannel(dragged)) void store.moveChannelsInTree([dragged.id], target.id, MODES[hint]);
   else if (channelOf(target) !== channelOf(dragged)) {
-    void store.moveClientsToChannel(store.peopleToMove(dragged), channelOf(target));
+    void store.moveClientsToChannel(store.peopleToMove(dragged), channelOf(target), at);
   }
 }
 
@@ -59,42 +59,59 @@ interface Point {
   clientY: number;
 }
 
+const between = (one: Point, other: Point) => Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY);
+
+interface Mark {
+  id: string;
+  /** Without one it is a click after all: the pointer has hardly moved, or is back where it began. */
+  hint?: DropHint;
+  /** Where the pointer was, and the row. */
+  at: Point;
+  row: number;
+}
+
 /**
  * Only what was picked up in this tree can be dropped in it. Meanwhile its rows don't hear of the pointer: they may be
  * scrolled away beneath it, and the web view would tell nobody of a drop on one that is gone.
  */
 export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
-  const [picked, setPicked] = useState<TreeNode>();
+  const [picked, setPicked] = useState<{ node: TreeNode; at: Visit }>();
   // Not from the start: the web view begins no drag of what the pointer can't hit.
   const [isUnderWay, setUnderWay] = useState(false);
-  const [over, setOver] = useState<{ id: string; hint?: DropHint }>();
+  const [over, setOver] = useState<Mark>();
+  const marked = useRef<Mark>();
   const start = useRef({ clientX: 0, clientY: 0 });
   const pointer = useRef<Point>();
 
-  /** Without a hint it is a click after all: the pointer has hardly moved, or is back where it began. */
-  function dropAt({ clientX, clientY }: Point): { dragged: TreeNode; target: TreeNode; hint?: DropHint } | undefined {
-    const dragged = picked && asItIsNow(picked);
-    if (!dragged || !isConnected()) return undefined;
-    const way = Math.hypot(clientX - start.current.clientX, clientY - start.current.clientY);
-    const place = (clientY - list.current!.getBoundingClientRect().top) / ROW_HEIGHT;
-    const target = rows[Math.floor(place)]?.node;
-    if (way < LEAST_WAY || target?.id === dragged.id) return { dragged, target: dragged };
+  const draggedNow = () => (picked && isShown(picked.at) && isConnected() ? asItIsNow(picked.node) : undefined);
+
+  function markAt(at: Point): Mark | undefined {
+    const dragged = draggedNow();
+    if (!dragged) return undefined;
+    const place = (at.clientY - list.current!.getBoundingClientRect().top) / ROW_HEIGHT;
+    const row = Math.floor(place);
+    const target = rows[row]?.node;
+    if (between(at, start.current) < LEAST_WAY || target?.id === dragged.id) return { id: dragged.id, at, row };
     const hint = target && hintFor(place % 1, dragged, target);
-    return hint && { dragged, target, hint };
+    return hint && { id: target.id, hint, at, row };
   }
+
+  /** People come and go, and other rows come under a hand that rests. What was marked stays so until it goes on. */
+  const hasMovedAway = ({ id, hint, at, row }: Mark, pointer: Point) =>
+    hint !== undefined && rows[row]?.node.id !== id && between(at, pointer) < ROW_HEIGHT / 2;
 
   function end() {
     pointer.current = undefined;
     setPicked(undefined);
     setUnderWay(false);
-    setOver(undefined);
+    setOver((marked.current = undefined));
   }
 
   function mark(at: Point) {
-    const drop = dropAt(at);
-    if (drop?.target.id !== over?.id || drop?.hint !== over?.hint)
-      setOver(drop && { id: drop.target.id, hint: drop.hint });
-    return drop !== undefined;
+    if (marked.current && hasMovedAway(marked.current, at)) return true;
+    const next = (marked.current = markAt(at));
+    if (next?.id !== over?.id || next?.hint !== over?.hint) setOver(next);
+    return next !== undefined;
   }
 
   function hover(event: DragEvent) {
@@ -132,24 +149,26 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';
       start.current = { clientX: event.clientX, clientY: event.clientY };
-      setPicked(node);
+      setPicked({ node, at: here() });
     },
     onDragEnter: hover,
     onDragOver: hover,
     onDragLeave() {
       pointer.current = undefined;
-      setOver(undefined);
+      setOver((marked.current = undefined));
     },
     onDrop(event: DragEvent) {
       event.preventDefault();
-      const drop = dropAt(event);
-      if (drop?.hint) move(drop.dragged, drop.target, drop.hint);
-      else if (drop) list.current!.querySelector<HTMLElement>('.tree-row.dragging')?.click();
+      const dragged = draggedNow();
+      const { id, hint } = marked.current ?? {};
+      const target = rows.find(({ node }) => node.id === id)?.node;
+      if (dragged && target && hint) move(dragged, target, hint, picked!.at);
+      else if (dragged && target) list.current!.querySelector<HTMLElement>('.tree-row.dragging')?.click();
       end();
     },
     onDragEnd: end,
     /** Of a row that went away under way nobody is told that the dragging is over. */
     onMouseOver: () => picked && end(),
   };
-  return { draggedId: picked?.id, isUnderWay, over, handlers };
+  return { draggedId: picked?.node.id, isUnderWay, over, handlers };
 }

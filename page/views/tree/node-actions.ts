@@ -20,7 +20,7 @@ const isCollapsed = (node: TreeNode) => mainStore().collapsedTreeNodes.includes(
 function open(node: TreeNode): void {
   if (!isConnected()) return;
   if (node.type === 'channel') mainStore().joinChannel(node.id).catch(pushError);
-  else if (isClientNode(node) && !hasFlag(node, 'self')) void handleContextAction('user.chat', node);
+  else if (isClientNode(node) && !hasFlag(node, 'self')) void handleContextAction('user.chat', node, here());
 }
 
 function choose(node: TreeNode, event: MouseEvent | KeyboardEvent, rename: (id: string) => void): void {
@@ -49,7 +49,7 @@ export function pointerActions(rename: (id: string) => void, swallowsClick: () =
     onAuxClick(event: MouseEvent) {
       const node = event.button === 1 && isConnected() && nodeOf(event);
       if (!node) return;
-      if (isClientNode(node)) void handleContextAction(`${node.type}.connectionInfo`, node);
+      if (isClientNode(node)) void handleContextAction(`${node.type}.connectionInfo`, node, here());
       else if (node.type === 'channel') {
         orvaneSend('app:open-channel-files-window', { channelId: node.id, channelName: node.name, ...here() });
       }

@@ -1,11 +1,11 @@
 import './whisper-history.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { orvaneOn } from '../../bridge';
 import { t, useI18n } from '../../i18n';
 import { followSetting } from '../../lib/settings';
-import { handleContextAction } from '../../menus/actions';
+import { whisperTargetOf, whisperTo } from '../../menus/action';
 import { useNow } from '../../services/chat/time-stamps';
 import {
-  findWhisperer,
   HISTORY_ASKED_KEY,
   mayRecordWhisper,
   notifiesOfWhispers,
@@ -15,37 +15,27 @@ import {
   type Whisperer,
   useWhisperHistory,
 } from '../../services/whisper/history';
-import { findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
-import { mainStore, useMainStore } from '../../store';
+import { useMainStore } from '../../store';
+import { labelOf } from '../../store/access';
+import { pushError } from '../../store/event-log';
 import { playSound } from '../../store/sounds';
 import { IconButton, OneLine } from '../../ui';
 
 const RENEWAL_MS = 15_000;
 
-/** Remembers who begins to whisper. Calls back once for each change that brought somebody new. */
+/** Remembers who begins to whisper, on whatever server. Calls back once for each who is to be shown. */
 function followWhisperers(noted: () => void): () => void {
-  return useMainStore.subscribe((now, before) => {
-    if (now.talkLamps === before.talkLamps) return;
-    const { tree } = now;
-    const begun = Object.keys(now.talkLamps).filter(
-      (id) =>
-        now.talkLamps[id]?.whispering && !before.talkLamps[id]?.whispering && !hasFlag(findNode(tree, id), 'self'),
-    );
-    const recorded = begun.filter((id) => mayRecordWhisper(id, tree));
-    for (const id of recorded) {
-      const node = findNode(tree, id);
-      recordWhisper({ clientId: id, uniqueId: uniqueIdOf(node), nickname: node?.name || t('common.unknown') });
-      if (notifiesOfWhispers()) void playSound('whisper.received');
-    }
-    if (recorded.length > 0 && opensHistoryItself()) noted();
+  return orvaneOn('connection:on-talking-changed', ({ connectionId, clientId, whisperer }) => {
+    if (!whisperer || !mayRecordWhisper(whisperer.uniqueId)) return;
+    const { uniqueId: clientUniqueId, nickname, visit } = whisperer;
+    recordWhisper({ clientId, clientUniqueId, nickname: nickname || t('common.unknown'), connectionId, visit });
+    if (notifiesOfWhispers()) void playSound('whisper.received');
+    if (opensHistoryItself()) noted();
   });
 }
 
-function whisperBack(whisperer: Whisperer): void {
-  const { tree, pushLocalEvent } = mainStore();
-  const node = findWhisperer(whisperer, tree);
-  if (node) void handleContextAction('user.whisperBack', node);
-  else pushLocalEvent(t('whisperHistory.gone', { nickname: whisperer.nickname }), 'warn');
+function whisperBack({ lastAt: _, connectionId, visit, ...person }: Whisperer): void {
+  whisperTo(whisperTargetOf(person, { connectionId, visit })).catch(pushError);
 }
 
 function ageText(lastAt: number): string {
@@ -59,18 +49,32 @@ function ageText(lastAt: number): string {
 function Panel({ onClose }: { onClose(): void }) {
   const { t } = useI18n();
   const entries = useWhisperHistory(useNow(RENEWAL_MS));
+  const connections = useMainStore((state) => state.connections);
+  // Whoever speaks next comes first, but not while somebody is about to answer one of them.
+  const [isPointedAt, setPointedAt] = useState(false);
+  const shown = useRef(entries);
+  const known = new Set(shown.current.map(whispererKey));
+  shown.current = isPointedAt
+    ? [...shown.current, ...entries.filter((entry) => !known.has(whispererKey(entry)))]
+    : entries;
+  const hadSome = useRef(false);
+  useEffect(() => {
+    if (hadSome.current && shown.current.length === 0) onClose();
+    hadSome.current = shown.current.length > 0;
+  });
+
+  function titleOf({ visit }: Whisperer): string {
+    const tab = connections.find((connection) => connection.visit === visit);
+    const title = t('whisperHistory.whisperBack');
+    return tab && connections.length > 1 ? t('window.titleOn', { title, server: labelOf(tab) }) : title;
+  }
   return (
     <section className="yorn-panel whisper-history yorn-row" role="region" aria-label={t('whisperHistory.title')}>
       <strong>{t('whisperHistory.title')}</strong>
-      <div>
-        {entries.length === 0 && <span className="yorn-hint">{t('whisperHistory.empty')}</span>}
-        {entries.map((entry) => (
-          <button
-            key={whispererKey(entry)}
-            type="button"
-            title={t('whisperHistory.whisperBack')}
-            onClick={() => whisperBack(entry)}
-          >
+      <div onPointerEnter={() => setPointedAt(true)} onPointerLeave={() => setPointedAt(false)}>
+        {shown.current.length === 0 && <span className="yorn-hint">{t('whisperHistory.empty')}</span>}
+        {shown.current.map((entry) => (
+          <button key={whispererKey(entry)} type="button" title={titleOf(entry)} onClick={() => whisperBack(entry)}>
             <OneLine>{entry.nickname}</OneLine>
             <span className="yorn-hint">{ageText(entry.lastAt)}</span>
           </button>
