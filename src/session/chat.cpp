@@ -118,6 +118,20 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
     co_return Person{.client_id = id, .unique_id = unique_id};
 }
 
+Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count)
+{
+    constexpr std::size_t most_rows = 1000; // whatever a server sends
+    const link::Command question{.name = "conversationhistory",
+                                 .parameters = {{"cid", channel_id}, {"message_count", std::min(count, most_rows)}},
+                                 .gather = {"notifyconversationhistory"},
+                                 .is_harmless = link::is_empty_or_partial,
+                                 .is_by_itself = true};
+    Result<Rows> rows = co_await tab->ask(question);
+    if (rows && rows->size() > most_rows)
+        rows->resize(most_rows);
+    co_return rows;
+}
+
 void take_chat_message(Tab& tab, const Row& row)
 {
     if (tab.chat_messages.size() >= most_messages)

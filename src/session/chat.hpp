@@ -17,6 +17,9 @@ std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
 // asked.
 Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
 
+// The last texts in a channel, as the server keeps them. Channel 0 is the server's own chat.
+Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count);
+
 // "notifytextmessage": keeps the message and hands it to the page.
 void take_chat_message(Tab& tab, const Row& row);
 

@@ -65,8 +65,26 @@ TEST_F(History, OnlyWhereEachChannelHasAConversationOneWritesInAnothers)
     outcomes.clear();
     server_keeps({{"who has the key?", 7}});
     chat("ch-3");
-    EXPECT_EQ(rig.error_of("chat:send-message", elsewhere), "");
-    EXPECT_EQ(all_sent().back(), R"(sendtextmessage targetmode=2 target=2 msg=here\sit\sis)");
+    lines["conversationhistory"] = {R"(notifyconversationhistory sender_unique_id=me= msg=here\sit\sis timestamp=9)"};
+    for (const int looks : {1, 0}) {
+        EXPECT_EQ(rig.error_of("chat:send-message", elsewhere), "");
+        const Texts all = all_sent();
+        EXPECT_EQ(std::ranges::count(all, R"(sendtextmessage targetmode=2 target=2 msg=here\sit\sis)"), 1);
+        EXPECT_EQ(std::ranges::count(all, "conversationhistory cid=2 message_count=10"), looks);
+    }
+}
+
+TEST_F(History, WhereATextForAnotherChannelIsReadByTheOwnOneTheUserHearsItAndSendsNoMore)
+{
+    server_keeps({{"who has the key?", 7}});
+    chat("ch-3");
+    const json elsewhere = {{"channelId", "ch-2"}, {"text", "psst"}};
+    EXPECT_THAT(rig.error_of("chat:send-message", elsewhere), HasSubstr("“Lobby”"));
+    chat("ch-1"); // whose history is answered, too
+    rig.lines.clear();
+    all_sent();
+    EXPECT_THAT(rig.error_of("chat:send-message", elsewhere), HasSubstr("not in this channel"));
+    EXPECT_THAT(all_sent(), IsEmpty());
 }
 
 TEST_F(History, APageThatWasAwayHearsWhatOthersHaveSaid)
@@ -124,7 +142,7 @@ TEST_F(History, AMessageIsDeletedByTheServersOwnTime)
     all_sent();
     outcomes["conversationmessagedelete"] = denied;
     EXPECT_EQ(erase(7), "denied");
-    EXPECT_THAT(all_sent(), ElementsAre(HasSubstr("timestamp_end=7 ")));
+    EXPECT_THAT(all_sent().back(), HasSubstr("timestamp_end=7 "));
     EXPECT_THAT(chat("ch-1"), ElementsAre("old"));
     EXPECT_EQ(erase(-1), "Invalid request (Ungültige Kanalnachricht)");
 }
@@ -148,7 +166,6 @@ TEST_F(History, DeletingAMessageTwiceCostsNoOtherOne)
 {
     server_keeps({{"old", 7}, {"oops", 9}});
     chat("ch-1");
-    server_keeps({{"old", 7}});
     unanswered = {"conversationmessagedelete"};
     const json oops = {{"channelId", "ch-1"}, {"timestamp", 9}};
     const int first = rig.begin("chat:delete-channel-message", oops);
@@ -156,10 +173,16 @@ TEST_F(History, DeletingAMessageTwiceCostsNoOtherOne)
     const auto asked = rig.server().asked("conversationmessagedelete");
     ASSERT_EQ(asked.size(), 1u);
     unanswered.clear();
+    server_keeps({{"old", 7}});
     rig.server().answer(asked[0], {});
     EXPECT_TRUE(rig.finish(first));
     EXPECT_FALSE(rig.finish(second));
     EXPECT_THAT(chat("ch-1"), ElementsAre("old"));
+
+    // Nobody is told when another moderator has deleted one.
+    server_keeps({{"older", 5}});
+    EXPECT_NE(rig.error_of("chat:delete-channel-message", {{"channelId", "ch-1"}, {"timestamp", 7}}), "");
+    EXPECT_EQ(rig.server().asked("conversationmessagedelete").size(), 1u);
 }
 
 } // namespace

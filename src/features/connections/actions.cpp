@@ -1,5 +1,6 @@
 #include "features/connections/actions.hpp"
 
+#include "base/either.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
@@ -221,18 +222,49 @@ Task<Reply> move_clients(Ctx ctx, json payload)
     co_return fail("error.notMoved", {{"names", join(left_out.names, ", ")}});
 }
 
-// Servers without a conversation for each channel hand a message to the one in which its sender is, whichever it names.
-Result<std::string> channel_to_write_to(const Tab& tab, const json& payload)
-{
-    std::string channel = TRY(named_channel(payload));
-    if (!tab.keeps_conversations && tab.own_channel_id > 0 && channel != std::to_string(tab.own_channel_id))
-        return fail("error.notInChannel");
-    return channel;
-}
-
 Task<Reply> write(Ctx ctx, session::TargetMode mode, link::Parameter target, std::string message)
 {
     return exec(ctx, {"sendtextmessage", {{"targetmode", int(mode)}, std::move(target), {"msg", message}}});
+}
+
+// Servers without a conversation for each channel hand a message to the one in which its sender is, whichever it names.
+bool reaches(const Tab& tab, std::int64_t channel)
+{
+    return tab.keeps_conversations || tab.own_channel_id <= 0 || tab.own_channel_id == channel;
+}
+
+// Some keep such conversations, and deliver like the others all the same. So the first text for another channel is
+// looked for there.
+Task<Reply> look_for(Ctx ctx, std::int64_t channel, std::string message)
+{
+    const std::string own_id = arg(ctx.tab->clients[ctx.tab->own_client_id], "client_unique_identifier");
+    const std::string own_channel = arg(ctx.tab->channels[ctx.tab->own_channel_id], "channel_name");
+    const Result<Rows> rows = co_await session::fetch_history(ctx.tab, channel, 10);
+    if (!rows)
+        co_return nullptr;
+    ctx.tab->delivers_elsewhere = std::ranges::any_of(*rows, [&](const Row& row) {
+        return either(row, "msg", "message") == message && either(row, "sender_unique_id", "invokeruid") == own_id;
+    });
+    if (*ctx.tab->delivers_elsewhere)
+        co_return nullptr;
+    ctx.tab->keeps_conversations = false;
+    ctx.tab->snapshot();
+    co_return fail("error.readInOwnChannel", {{"channel", own_channel}});
+}
+
+Task<Reply> write_to_channel(Ctx ctx, std::int64_t channel, std::string message)
+{
+    // The user may be moved while the message waits for its turn.
+    auto is_reached = std::make_shared<bool>(true);
+    link::Command command{"sendtextmessage",
+                          {{"targetmode", int(session::to_channel)}, {"target", channel}, {"msg", message}}};
+    command.is_wanted = [tab = ctx.tab.get(), channel, is_reached] { return *is_reached = reaches(*tab, channel); };
+    CO_TRY(co_await exec(ctx, command));
+    if (!*is_reached)
+        co_return fail("error.notInChannel");
+    if (ctx.tab->own_channel_id <= 0 || ctx.tab->own_channel_id == channel || ctx.tab->delivers_elsewhere)
+        co_return nullptr;
+    co_return co_await look_for(ctx, channel, message);
 }
 
 // Messages to people out of view take turns: each is asked for, and may have to be asked for again.
@@ -264,9 +296,10 @@ Task<Reply> send_message(Ctx ctx, json payload)
         co_return invalid_value("text");
     if (chat.starts_with("pm-"))
         co_return co_await write_to_person(ctx, chat, message);
-    const bool is_to_server = chat == session::server_chat;
-    const std::string target = is_to_server ? "0" : CO_TRY(channel_to_write_to(*ctx.tab, payload));
-    co_return co_await write(ctx, is_to_server ? session::to_server : session::to_channel, {"target", target}, message);
+    if (chat == session::server_chat)
+        co_return co_await write(ctx, session::to_server, {"target", 0}, message);
+    CO_TRY(named_channel(payload));
+    co_return co_await write_to_channel(ctx, *channel_id(payload, "channelId"), message);
 }
 
 } // namespace

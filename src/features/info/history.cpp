@@ -11,8 +11,6 @@ namespace orvane_yorn::features::info {
 namespace {
 
 constexpr std::size_t asked_messages = 80;
-// No honest server sends this many more than it was asked for.
-constexpr std::size_t most_rows = 1000;
 
 // Of two calls for one message, the second has to see that it is gone.
 struct Deletions {
@@ -31,21 +29,6 @@ std::vector<model::HistoryEntry> entries_of(Tab& tab, const Rows& rows, std::int
                                   tab.part<ServerClock>().ahead_ms);
 }
 
-// Channel 0 is the server's chat.
-Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
-{
-    const link::Parameters which = {{"cid", channel_id}, {"message_count", asked_messages}};
-    const link::Command question{.name = "conversationhistory",
-                                 .parameters = which,
-                                 .gather = {"notifyconversationhistory"},
-                                 .is_harmless = link::is_empty_or_partial,
-                                 .is_by_itself = true};
-    Result<Rows> rows = co_await tab->ask(question);
-    if (rows && rows->size() > most_rows)
-        rows->resize(most_rows);
-    co_return rows;
-}
-
 // Once for each connection, unless no answer came.
 Task<> load_history(TabRef tab, std::string chat)
 {
@@ -53,8 +36,8 @@ Task<> load_history(TabRef tab, std::string chat)
     if (!channel || !tab->connected() || !tab->history_fetched.insert(chat).second)
         co_return;
     tab->history_awaited.insert(chat);
-    const Result<Rows> rows = co_await fetch_history(tab, *channel);
-    if (rows && !std::exchange(tab->keeps_conversations, true))
+    const Result<Rows> rows = co_await session::fetch_history(tab, *channel, asked_messages);
+    if (rows && tab->delivers_elsewhere.value_or(true) && !std::exchange(tab->keeps_conversations, true))
         tab->snapshot();
     if (tab->history_awaited.erase(chat) == 0)
         co_return;
@@ -72,13 +55,12 @@ auto find_message(Tab& tab, std::string_view chat, std::int64_t timestamp)
 }
 
 // The server deletes the newest message up to the time that it is given, so with a time that none has it takes another
-// one. A message that came live carries this computer's clock, and one that isn't stored may be deleted already.
+// one. A message that came live carries this computer's clock, and any may be deleted already: nobody is told of that.
 Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::int64_t timestamp)
 {
-    if (auto stored = find_message(*tab, chat, timestamp);
-        stored != tab->chat_messages.end() && model::came_from_history(*stored))
-        co_return timestamp;
-    const Rows rows = CO_TRY(co_await fetch_history(tab, *session::tree_channel(chat)));
+    const std::size_t newer = tab->chat_messages.size();
+    const Rows rows =
+        CO_TRY(co_await session::fetch_history(tab, *session::tree_channel(chat), asked_messages + newer));
     const std::size_t place = find_message(*tab, chat, timestamp) - tab->chat_messages.begin();
     for (const model::HistoryEntry& entry : entries_of(*tab, rows, 0, chat))
         if (place < tab->chat_messages.size() ? entry.known_as == place : entry.timestamp == timestamp)
