@@ -74,16 +74,19 @@ test('a late copy of an own message is no news, and its tab has the name of the 
   expect(mainStore()).toMatchObject({ unreadChatTabs: [], chatTabLabels: { 'pm-uid-uid-Kim': 'Kim' } });
 });
 
-test('a private tab keeps its place and label when it moves to the unique id', async () => {
+test('a private tab keeps its place when it moves to the unique id, and has the name that its partner has now', async () => {
   await mainStore().activateChat('pm-2', 'Kimmy');
   receive('other', 'ch-1');
   receive('hello', 'pm-2');
   expect(mainStore()).toMatchObject({
     chatTabs: ['server-root', 'pm-uid-uid-Kim', 'ch-1'],
-    chatTabLabels: { 'pm-uid-uid-Kim': 'Kimmy', 'ch-1': 'Lobby' },
+    chatTabLabels: { 'pm-uid-uid-Kim': 'Kim', 'ch-1': 'Lobby' },
     unreadChatTabs: ['ch-1'],
   });
   expect(shownIds()).toEqual(['hello']);
+  const renamed = JSON.parse(JSON.stringify(homeTree()).replaceAll('"nickname":"Kim"', '"nickname":"Benny"'));
+  backEnd.emit('connection:on-tree-changed', renamed);
+  expect(mainStore().chatTabLabels['pm-uid-uid-Kim']).toBe('Benny');
   await mainStore().closeAllChats();
   expect(mainStore()).toMatchObject({
     chatTabs: ['server-root'],

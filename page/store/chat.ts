@@ -4,10 +4,10 @@ import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo, PokeReceived } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
-import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
+import { isPrivateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
-import { channelLabel, findNode, nicknameOf, ownNode } from '../services/tree/nodes';
+import { channelLabel, findClientByUniqueId, findNode, nicknameOf, ownNode } from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, here, isConnected, sameConnection, set } from './access';
@@ -204,8 +204,11 @@ export function reconcileChatTabs(): void {
   // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
   const isBeingWritten = (id: string) => id === shown && (get().isWriting || draftIn(draftPlace(get(), id)) !== '');
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
-  for (const node of get().chatTabs.flatMap((id) => findNode(tree, id) ?? [])) {
-    if (channelLabel(node) !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, channelLabel(node)));
+  for (const id of get().chatTabs) {
+    const partner = findClientByUniqueId(tree, uniqueIdOfChat(id) ?? '');
+    const node = findNode(tree, id);
+    const label = partner ? nicknameOf(partner) : node && channelLabel(node);
+    if (label && label !== get().chatTabLabels[id]) set(withTab(get(), id, label));
   }
 }
 

@@ -71,7 +71,7 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
   const place = (chat: string) => draftPlace(get(), chat, message.connectionId);
   if (earlier !== id) moveDraft(place(earlier), place(id));
   const author = fromPartner ? message.author : undefined;
-  const opened = withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name);
+  const opened = withTab(renamed, id, author ?? renamed.chatTabLabels[id] ?? name);
   return message.own ? opened : withUnread(opened, id);
 }
 

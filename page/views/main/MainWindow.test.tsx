@@ -75,7 +75,8 @@ test('the quit question names the transfers that would be lost, and a restart fo
 
 test('the number of unread chats leads to the first of them', async () => {
   await showMainWindow();
-  const chats = { chatTabs: ['server-root', 'pm-2'], unreadChatTabs: ['pm-2'], activeChatChannelId: 'server-root' };
+  // To look at a channel has brought up its chat.
+  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-2'], unreadChatTabs: ['pm-2'], activeChatChannelId: 'ch-1' };
   act(() => useMainStore.setState({ ...CONNECTED, ...chats }));
   await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
   expect(useMainStore.getState().activeChatChannelId).toBe('pm-2');

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n';
 import { VideoDock } from '../../media/VideoEntry';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
+import { draftIn, draftPlace } from '../../store/drafts';
 import { useMediaPanel } from '../../store/media-panel';
 import { formatCount, type Tab, Tabs } from '../../ui';
 import { Chat } from '../chat/Chat';
@@ -11,11 +12,14 @@ import { InfoPanel } from '../info/InfoPanel';
 type Page = 'info' | 'chat' | 'video';
 
 function show(page: Page): void {
-  const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = mainStore();
+  const store = mainStore();
+  const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = store;
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
-  // The badge counts chats that wait, and leads to the first, unless the user has been in another one.
+  // The badge counts chats that wait, and leads to the first. A click in the tree has shown another one, without being
+  // asked for it; what the user is writing there stays in front.
   const waiting = unread.find((id) => id !== SERVER_CHAT);
-  if (page === 'chat' && waiting && shown === SERVER_CHAT) void activateChat(waiting);
+  const stays = unread.includes(shown ?? '') || draftIn(draftPlace(store, shown)) !== '';
+  if (page === 'chat' && waiting && !stays) void activateChat(waiting);
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
 
