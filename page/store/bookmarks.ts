@@ -42,15 +42,16 @@ export function takeBookmarks(bookmarks: Bookmark[]): void {
 const isForumIdentity = (id: string | undefined) => isForumProfile(id, get().forumIdentity);
 
 async function addCurrentServerBookmark(): Promise<void> {
-  const { serverInfo, tree, bookmarks: before, saveBookmark } = get();
+  const { serverInfo, tree, bookmarks: before, saveBookmark, connections, activeConnectionId, forumIdentity } = get();
   if (!serverInfo) return showToast(t('event.bookmarkNoServer'));
   const own = ownNode(tree);
+  const tab = connections.find(({ id }) => id === activeConnectionId);
   await saveBookmark({
     label: serverInfo.name || serverInfo.address,
     address: serverInfo.address,
     nickname: own ? nicknameOf(own) : FALLBACK_NICKNAME,
-    identityId: defaultIdentityId(),
-    useForumIdentity: isForumIdentity(defaultIdentityId()),
+    identityId: tab?.identity,
+    useForumIdentity: isForumIdentity(defaultIdentityId()) && tab?.nickname === forumIdentity?.username,
   });
   const added = get().bookmarks.find(({ id }) => !before.some((old) => old.id === id));
   const text = t('event.bookmarkAdded', { name: added?.label ?? serverInfo.name });
@@ -64,7 +65,13 @@ async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdent
   // Connecting makes an identity the active one, which must not turn it into everybody else's default.
   if (wish.identityId && !defaultIdentityId()) writeSetting(DEFAULT_IDENTITY_KEY, active.id);
   const useForumIdentity = get().forumIdentity !== null && (wish.useForumIdentity ?? isForumIdentity(wanted));
-  return { identity: (!useForumIdentity && all.find(({ id }) => id === wanted)) || active, useForumIdentity };
+  const identity = (!useForumIdentity && all.find(({ id }) => id === wanted)) || active;
+  // Whoever entered under one identity with another one's name would be known by everybody as both.
+  const isOfAnother = (name?: string | null) =>
+    name !== identity.name && all.some((other) => other.name === name?.trim());
+  const nameAmong = (...names: (string | null | undefined)[]) =>
+    firstRealNickname(...names.filter((name) => useForumIdentity || !isOfAnother(name)), identity.name);
+  return { identity, useForumIdentity, nameAmong };
 }
 
 /** False when the user cancels. */
@@ -72,10 +79,10 @@ async function connectBookmark(
   bookmark: Omit<Bookmark, 'id' | 'label'>,
   { newTab, atStartup }: { newTab?: boolean; atStartup?: boolean } = {},
 ): Promise<boolean> {
-  const { identity, useForumIdentity } = await chooseIdentity(bookmark);
+  const { identity, useForumIdentity, nameAmong } = await chooseIdentity(bookmark);
   const nickname = useForumIdentity
     ? bookmark.nickname
-    : (firstRealNickname(bookmark.nickname, identity.name, lastNickname()) ?? (await askForNickname(identity.id)));
+    : (nameAmong(bookmark.nickname) ?? nameAmong(lastNickname()) ?? (await askForNickname(identity.id)));
   if (nickname === undefined) return false;
   const { address, password, defaultChannel, channelPassword } = bookmark;
   return connect({
@@ -118,9 +125,9 @@ export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   if (tab && !link.privilegeKey) return goTo(tab.id, link).catch(pushError);
   set({ statusText: t('status.connectingTo', { address: link.address }) });
   try {
-    const { identity, useForumIdentity } = await chooseIdentity({});
+    const { identity, useForumIdentity, nameAmong } = await chooseIdentity({});
     const forumName = useForumIdentity ? get().forumIdentity?.username : undefined;
-    const known = firstRealNickname(link.nickname, forumName, identity.name, lastNickname());
+    const known = firstRealNickname(link.nickname, forumName) ?? nameAmong() ?? nameAmong(lastNickname());
     const nickname = known ?? (useForumIdentity ? '' : await askForNickname(identity.id));
     if (nickname === undefined) return set({ statusText: statusTextOf(get().connectionState) });
     // `connect` reports its own failure.

@@ -123,6 +123,20 @@ describe('with no tab open', () => {
     expect(backEnd.sent('connection:connect')).toMatchObject([{ identityId: 'work' }, { identityId: 'mine' }]);
   });
 
+  test('nobody enters under one identity with the name of another', async () => {
+    backEnd.answer('identity:list', [
+      { id: 'mine', name: 'Mia' },
+      { id: 'second', name: 'Shadow' },
+    ]);
+    backEnd.answer('identity:get-active', { id: 'second', name: 'Shadow' });
+    await mainStore().connectBookmark(bookmark('a', 'Mia'));
+    await mainStore().connectBookmark(bookmark('b', 'Shadow at work'), { newTab: true });
+    expect(backEnd.sent('connection:connect')).toMatchObject([
+      { identityId: 'second', nickname: 'Shadow' },
+      { identityId: 'second', nickname: 'Shadow at work' },
+    ]);
+  });
+
   test('a placeholder nickname is asked for once and names the identity; cancelling connects nothing', async () => {
     const answers = [null, 'Robin'];
     onTestFinished(useNicknamePrompt.subscribe(({ shown }) => shown?.answer(answers.shift()!)));

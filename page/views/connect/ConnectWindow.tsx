@@ -107,7 +107,6 @@ function ConnectForm(start: Start) {
   ];
 
   function chooseIdentity(identityId: string) {
-    writeSetting(DEFAULT_IDENTITY_KEY, identityId);
     change({ identityId, nickname: profiles.find(({ value }) => value === identityId)?.name || fields.nickname });
   }
 
@@ -129,6 +128,7 @@ function ConnectForm(start: Start) {
       });
       if (!begun) return;
       writeSetting(LAST_ADDRESS_KEY, address);
+      writeSetting(DEFAULT_IDENTITY_KEY, fields.identityId);
       await closeWindow();
     });
   }
