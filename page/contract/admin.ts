@@ -140,7 +140,8 @@ export const ListBanTriggersRequestSchema = z.object({
   limit: positive.max(500).default(100),
 });
 
-export const DeleteBanRequestSchema = z.object({ banId: count });
+/** `created` tells the ban from one that has got its number since. */
+export const DeleteBanRequestSchema = z.object({ banId: count, created: count.optional() });
 
 export const AddBanRequestSchema = z.object({
   name: text.optional(),
@@ -153,7 +154,7 @@ export const AddBanRequestSchema = z.object({
   connectionId: filled.optional(),
 });
 
-export const EditBanRequestSchema = AddBanRequestSchema.omit({ connectionId: true }).extend({ banId: count });
+export const EditBanRequestSchema = AddBanRequestSchema.omit({ connectionId: true }).merge(DeleteBanRequestSchema);
 
 export const ClientDbEntrySchema = z.object({
   clientDatabaseId: positive,

@@ -1,6 +1,6 @@
 // Music bots and playlists. A `botId` is the id of its tree node.
 import { z } from 'zod';
-import { command, count, filled, flag, integer, none, number, positive, text } from './shapes';
+import { command, count, filled, flag, integer, none, number, positive, seen, text } from './shapes';
 
 /** Some commands also take the id alone, which then can't say for which connection it is. */
 const botReference = z.union([text, z.object({ botId: text })]);
@@ -103,10 +103,11 @@ export const PlaylistEntrySchema = z.object({
 });
 export type PlaylistEntry = z.infer<typeof PlaylistEntrySchema>;
 
-export const PlaylistIdRequestSchema = z.object({ playlistId: positive });
+export const PlaylistIdRequestSchema = z.object({ playlistId: positive, seen });
 
 export const PlaylistEditRequestSchema = z.object({
   playlistId: positive,
+  seen,
   title: text.max(128).optional(),
   description: text.max(1024).optional(),
 });

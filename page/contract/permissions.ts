@@ -1,6 +1,6 @@
 // Permissions, groups and their members.
 import { z } from 'zod';
-import { command, count, filled, flag, integer, none, number, ofConnection, positive, text } from './shapes';
+import { command, count, filled, flag, integer, none, number, ofConnection, positive, seen, text } from './shapes';
 
 export const PermissionInfoSchema = z.object({ id: integer, name: text, description: text });
 export type PermissionInfo = z.infer<typeof PermissionInfoSchema>;
@@ -55,7 +55,7 @@ export const CreatePermissionGroupSchema = z.object({
   templateGroupId: count.optional(),
 });
 
-export const DeletePermissionGroupSchema = z.object({ target: PermissionGroupTargetSchema, groupId: positive });
+export const DeletePermissionGroupSchema = z.object({ target: PermissionGroupTargetSchema, groupId: positive, seen });
 
 export const RenamePermissionGroupSchema = DeletePermissionGroupSchema.extend({ name: filled });
 

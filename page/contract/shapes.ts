@@ -11,6 +11,9 @@ export const positive = integer.min(1);
 export const bytes = z.union([number.array(), z.custom<ArrayBufferView | ArrayBuffer>()]);
 export const none = z.undefined();
 
+/** The name under which the user saw what is to be changed: another one may have got its number. */
+export const seen = text.optional();
+
 /** An event that concerns one connection names it. */
 export const ofConnection = { connectionId: text.optional() };
 

@@ -1,5 +1,6 @@
 #include "features/feature.hpp"
 
+#include "base/text.hpp"
 #include "features/app.hpp"
 #include "session/own_state.hpp"
 
@@ -18,6 +19,14 @@ std::unexpected<Error> not_connected()
 std::unexpected<Error> invalid_value(std::string_view member_name)
 {
     return fail("error.invalid", {{"detail", fmt::format("Ungültiger Wert: {}", member_name)}});
+}
+
+Result<> is_still(const json& payload, std::string_view name_now)
+{
+    const std::string seen = opt_text(payload, "seen").value_or(std::string(name_now));
+    if (trim(seen) == trim(name_now))
+        return {};
+    return fail("error.anotherByNow", {{"name", seen}, {"now", name_now}});
 }
 
 Result<TabRef> Ctx::connected_tab() const

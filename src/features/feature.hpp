@@ -15,6 +15,8 @@ using Reply = Result<json>;
 json ok();
 std::unexpected<Error> not_connected();
 std::unexpected<Error> invalid_value(std::string_view member_name);
+// Servers give a deleted thing's number to the next. What was "seen" under that name must still have it.
+Result<> is_still(const json& payload, std::string_view name_now);
 
 // What a page call has at hand.
 struct Ctx {

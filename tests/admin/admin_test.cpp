@@ -357,6 +357,17 @@ TEST_F(Admin, WhoMayNotCreateAnyLoginCreatesAnOwnOne)
     EXPECT_THAT(create({"id=1 msg=query\\saccount\\salready\\sexists"}), HasSubstr("“bot” already exists"));
 }
 
+TEST_F(Admin, ABanThatHasGotTheNumberOfTheOneThatWasMeantStays)
+{
+    lines["banlist"] = {"notifybanlist banid=7 created=9 duration=0 uid=u reason=harassment"};
+    const json seen = {{"banId", 7}, {"created", 5}, {"uid", "u"}};
+    for (const char* change : {"connection:delete-ban", "connection:edit-ban"})
+        EXPECT_THAT(rig.error_of(change, seen), HasSubstr("lifted"));
+    EXPECT_TRUE(rig.server().asked("bandel").empty() && rig.server().asked("banadd").empty());
+    EXPECT_EQ(rig.error_of("connection:delete-ban", {{"banId", 7}, {"created", 9}}), "");
+    EXPECT_EQ(sent(), "bandel banid=7");
+}
+
 TEST_F(Admin, TheClientDatabaseIsReadInPagesOneListingAtATime)
 {
     int clients = 450;

@@ -57,6 +57,14 @@ TEST_F(Permissions, CommandsSendWhatThePageGives)
     }
 }
 
+TEST_F(Permissions, AGroupThatHasGotTheNumberOfTheOneThatWasMeantStays)
+{
+    lines["servergrouplist"] = {"notifyservergrouplist sgid=6 name=Moderators type=1 savedb=1"};
+    const json trial = {{"target", "server"}, {"groupId", 6}, {"seen", "Trial"}};
+    EXPECT_THAT(rig.error_of("permissions:delete-group", trial), HasSubstr("“Moderators”"));
+    EXPECT_TRUE(rig.server().asked("servergroupdel").empty());
+}
+
 TEST_F(Permissions, NothingIsSentThatLacksWhatItNeeds)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {

@@ -21,7 +21,7 @@ interface Props {
 export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const { t } = useI18n();
   const stored = formOf(ban);
-  const [form, setForm] = useServerForm(['ban', ban?.banId], stored);
+  const [form, setForm] = useServerForm(['ban', ban?.banId, ban?.created], stored);
   const { busy, error, run } = useAction('', { holdsWindow: true });
 
   async function submit() {
@@ -31,7 +31,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
       await sparingOwnAddress<unknown>(
         (more) =>
           ban
-            ? call('connection:edit-ban', { banId: ban.banId, ...record, ...more })
+            ? call('connection:edit-ban', { banId: ban.banId, created: ban.created, ...record, ...more })
             : call('connection:add-ban', { ...record, ...more }),
         t('banList.ownAddress'),
         left,

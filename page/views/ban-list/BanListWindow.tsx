@@ -96,11 +96,11 @@ export default function BanListWindow() {
     if (form !== 'add' && banId !== selectedId) setForm(undefined);
   }
 
-  async function unban({ banId }: BanEntry) {
+  async function unban({ banId, created }: BanEntry) {
     const message = t('banList.deleteConfirm', { id: banId });
     const label = t('banList.unban');
     if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true, signal: left }))) return;
-    await action.run(() => call('connection:delete-ban', { banId }));
+    await action.run(() => call('connection:delete-ban', { banId, created }));
     await bans.reload();
   }
 

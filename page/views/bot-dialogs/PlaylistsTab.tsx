@@ -107,17 +107,23 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
   }, [receive, data]);
 
   const save = () =>
-    action.run(async () => {
-      await connection.call('bot:playlist-edit', { playlistId, ...changes, title: changes.title?.trim() });
-      draft.saved(changes);
-      await onChanged();
-    });
+    action
+      .run(async () => {
+        await connection.call('bot:playlist-edit', {
+          playlistId,
+          seen: listed,
+          ...changes,
+          title: changes.title?.trim(),
+        });
+        draft.saved(changes);
+      })
+      .finally(onChanged); // also when it has another title by now
 
   async function remove() {
     const message = t('musicBot.deletePlaylistConfirm', { name: nameOf(playlist) });
     if (!(await confirmRemoval(message, connection.left))) return;
     await action.run(async () => {
-      await connection.call('bot:playlist-delete', { playlistId });
+      await connection.call('bot:playlist-delete', { playlistId, seen: listed });
       await onChanged();
     });
   }

@@ -217,10 +217,14 @@ test('a playlist of the bot is renamed, which leaves its description alone, and 
   await fillIn('Title', 'Day');
   await press('Save');
   await waitFor(() =>
-    expect(backEnd.sent('bot:playlist-edit')).toEqual([{ connectionId: 'b', playlistId: 3, title: 'Day' }]),
+    expect(backEnd.sent('bot:playlist-edit')).toEqual([
+      { connectionId: 'b', playlistId: 3, seen: 'Night', title: 'Day' },
+    ]),
   );
   await press('Delete');
   await screen.findByText(/the playlist “.?Night/);
   fireEvent.click((await screen.findAllByRole('button', { name: 'Delete' })).at(-1)!);
-  await waitFor(() => expect(backEnd.sent('bot:playlist-delete')).toEqual([{ connectionId: 'b', playlistId: 3 }]));
+  await waitFor(() =>
+    expect(backEnd.sent('bot:playlist-delete')).toEqual([{ connectionId: 'b', playlistId: 3, seen: 'Night' }]),
+  );
 });

@@ -23,7 +23,7 @@ export default function GroupRenameWindow() {
     send(async () => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
-      await call('permissions:rename-group', { target, groupId, name: name.trim() });
+      await call('permissions:rename-group', { target, groupId, name: name.trim(), seen: oldName || undefined });
     });
 
   return (

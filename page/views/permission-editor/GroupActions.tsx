@@ -21,7 +21,7 @@ export function GroupActions({ of }: { of: Subject }) {
     const message = t('permissions.deleteGroupConfirm', { name });
     const next = neighbourOf(group!, groups.data!)?.id;
     if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true, signal: left }))) return;
-    if (await run(() => call('permissions:delete-group', { target, groupId: id })))
+    if (await run(() => call('permissions:delete-group', { target, groupId: id, seen: name })))
       setSelection((old) => (old.groupId === id ? { groupId: next } : old));
   }
 

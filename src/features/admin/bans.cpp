@@ -92,6 +92,16 @@ std::set<json> ids_of(const json& bans)
     return ids;
 }
 
+// The one that the user saw; another may have its number by now.
+Result<json> find_meant(const json& bans, const json& payload)
+{
+    const std::int64_t id = TRY(not_negative(payload, "banId"));
+    for (const json& entry : bans)
+        if (entry["banId"] == id && (!payload.contains("created") || member(entry, "created") == payload["created"]))
+            return entry;
+    return fail("error.banGone");
+}
+
 // The server takes no second ban of the same person, so the old one has to go first. It comes back if the new one
 // fails.
 Task<Reply> renew(Ctx ctx, json old, json payload)
@@ -127,6 +137,9 @@ Task<Reply> add_ban(Ctx ctx, json payload)
 Task<Reply> delete_ban(Ctx ctx, json payload)
 {
     const std::int64_t old = CO_TRY(not_negative(payload, "banId"));
+    if (payload.contains("created"))
+        if (const Reply bans = co_await list_bans(ctx); bans && ids_of(*bans).contains(old))
+            CO_TRY(find_meant(*bans, payload));
     co_return co_await lift(ctx, old);
 }
 
@@ -136,16 +149,14 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     const std::int64_t old = CO_TRY(not_negative(payload, "banId"));
     CO_TRY(co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))));
     const json before = CO_TRY(co_await list_bans(ctx));
-    const auto edited = std::ranges::find_if(before, [&](const json& entry) { return entry["banId"] == old; });
-    if (edited == before.end())
-        co_return fail("error.banGone"); // adding what was edited would ban the person anew
-    const json wanted = with_time_left(payload, *edited);
+    const json edited = CO_TRY(find_meant(before, payload)); // without it the person would be banned anew
+    const json wanted = with_time_left(payload, edited);
     if (Reply added = co_await put(ctx, wanted); !added) {
         if (!link::is_duplicate(added.error()))
             co_return added;
         if (has_same(before, payload))
             co_return nullptr;
-        co_return is_about_same(*edited, payload) ? co_await renew(ctx, *edited, wanted) : added;
+        co_return is_about_same(edited, payload) ? co_await renew(ctx, edited, wanted) : added;
     }
     const json after = CO_TRY(co_await list_bans(ctx));
     const std::set<json> known = ids_of(before), now = ids_of(after);

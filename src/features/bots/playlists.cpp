@@ -125,9 +125,19 @@ Task<Reply> playlist_create(Ctx ctx)
     co_return id;
 }
 
-Task<Reply> playlist_delete(Ctx ctx, json payload)
+// The playlist that the user saw.
+Task<Result<std::int64_t>> meant_playlist(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(playlist_in(payload));
+    if (payload.contains("seen"))
+        if (const Result<Row> info = co_await fetch_playlist_info(ctx, id); info && info->contains("playlist_title"))
+            CO_TRY(is_still(payload, arg(*info, "playlist_title")));
+    co_return id;
+}
+
+Task<Reply> playlist_delete(Ctx ctx, json payload)
+{
+    const std::int64_t id = CO_TRY(co_await meant_playlist(ctx, payload));
     co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", id}}}, ctx.app->t("event.playlistDeleted"));
 }
 
@@ -140,7 +150,7 @@ Task<Reply> playlist_info(Ctx ctx, json payload)
 
 Task<Reply> playlist_edit(Ctx ctx, json payload)
 {
-    const std::int64_t id = CO_TRY(playlist_in(payload));
+    const std::int64_t id = CO_TRY(co_await meant_playlist(ctx, payload));
     link::Parameters parameters = {{"playlist_id", id}};
     for (const auto& [key, property] : {std::pair("title", "playlist_title"), {"description", "playlist_description"}})
         if (const auto value = opt_text(payload, key))

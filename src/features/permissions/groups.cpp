@@ -177,9 +177,15 @@ Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey 
     co_return made->record;
 }
 
-Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Parameters more, std::string_view reason)
+Task<Reply> change_group(Ctx ctx, json payload, Wanted group, std::string verb, link::Parameters more,
+                         std::string_view reason)
 {
     CO_TRY(ctx.connected_tab());
+    if (payload.contains("seen"))
+        co_await fetch_groups(ctx.tab, group.family);
+    for (const Group& now : visible_groups(*ctx.tab, *group.family))
+        if (now.id == group.id)
+            CO_TRY(is_still(payload, now.name));
     more.emplace(more.begin(), group.family->id, group.id);
     CO_TRY(co_await ctx.ask({group.family->stem + verb, more}));
     co_await fetch_groups(ctx.tab, group.family);
@@ -215,14 +221,14 @@ Task<Reply> copy_group(Ctx ctx, json payload)
 Task<Reply> rename_group(Ctx ctx, json payload)
 {
     const Wanted group = CO_TRY(read(payload, {.id = "groupId", .name = true}));
-    co_return co_await change_group(ctx, group, "rename", {{"name", group.name}}, "rename");
+    co_return co_await change_group(ctx, payload, group, "rename", {{"name", group.name}}, "rename");
 }
 
 Task<Reply> delete_group(Ctx ctx, json payload)
 {
     const Wanted group = CO_TRY(read(payload, {.id = "groupId"}));
     // Also when it has members.
-    co_return co_await change_group(ctx, group, "del", {{"force", "1"}}, "delete");
+    co_return co_await change_group(ctx, payload, group, "del", {{"force", "1"}}, "delete");
 }
 
 } // namespace
