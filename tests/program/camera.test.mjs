@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
@@ -46,6 +47,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
     await noWindowTitled(desk, 'Orvane Yorn');
     await sleep(12_000); // eight seconds without a picture would end it
     await isShared();
+    assert.match(icon.read('ToolTip'), /Others see your screen or camera/);
     icon.activate();
     await windowTitled(desk, 'Orvane Yorn');
     await ann.program.waitFor(() => document.querySelector('.video-tile canvas')?.width > 300);
@@ -81,7 +83,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
   });
 
   await step('one that was unplugged between two broadcasts can be shared at once', async () => {
-    await ann.program.click('.toolbar button', 'Stop your camera');
+    await (await panel.icon()).choose('Stop sharing screen and camera');
     await isOver();
     camera.kill('SIGKILL');
     await plugIn();

@@ -55,6 +55,7 @@ export const COMPONENTS: Component[] = [
   ]),
   ...rows('media', [
     ['GStreamer', 'The GStreamer Project', 'LGPL-2.1', 'https://gstreamer.freedesktop.org', 'gstreamer-video-1.0'],
+    ['PipeWire client library', 'Wim Taymans and others', 'MIT', 'https://pipewire.org', 'libpipewire-0.3'],
     ['GdkPixbuf', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/gdk-pixbuf', 'gdk-pixbuf-2.0'],
     ['librsvg', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/librsvg', 'librsvg-2.0'],
     ['libjpeg-turbo', 'The libjpeg-turbo Project', 'IJG, BSD-3-Clause', 'https://libjpeg-turbo.org', 'libjpeg'],
