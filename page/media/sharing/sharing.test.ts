@@ -82,6 +82,15 @@ test('a camera that is starting goes on when the screen is stopped', async () =>
   expect(backEnd.sent('media:start-camera')).toMatchObject([{ connectionId: 'a' }]);
 });
 
+test('a camera that goes while its broadcast begins ends it, with a word', async () => {
+  const own = capture();
+  const started = start(camera(own));
+  own.onGone();
+  await started;
+  expect([status().camera, useSharing.getState().message]).toEqual(['idle', t('screenShare.error.cameraEnded')]);
+  expect(own.end).toHaveBeenCalled();
+});
+
 test('a start that loses its path is published again, with the same capture', async () => {
   const own = capture();
   made.negotiate = () => {

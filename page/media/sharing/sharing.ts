@@ -54,9 +54,8 @@ async function fetchLimit(at: Visit): Promise<number> {
 }
 
 /** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
-function endWith(slot: VideoSlot, share: Share): void {
-  share.capture.onGone = () => {
-    if (shares[slot] !== share) return;
+function endWith(slot: VideoSlot, { capture }: Share): void {
+  capture.onGone = () => {
     void stop(slot);
     complain(t(`screenShare.error.${slot}Ended`));
   };
@@ -149,6 +148,7 @@ export async function start(choice: Choice): Promise<void> {
   if (shares[slot]) await stop(slot);
 
   const signal = begin(slot);
+  if (share) endWith(slot, share);
   audiences[slot] = audience;
   useSharing.setState({ owner });
   rtc.bind(owner);
@@ -156,11 +156,10 @@ export async function start(choice: Choice): Promise<void> {
   try {
     const limit = await fetchLimit(owner);
     signal.throwIfAborted(); // nothing is captured for a broadcast that has ended
-    if (choice.slot === 'screen') share = await openScreen(choice.preset, limit, owner, signal);
+    if (choice.slot === 'screen') endWith(slot, (share = await openScreen(choice.preset, limit, owner, signal)));
     signal.throwIfAborted();
     shares[slot] = share!;
     rtc.localTrackCount++;
-    endWith(slot, share!);
     await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);
   } catch (error) {
     if (shares[slot] !== share) share?.capture.end(); // else it goes with the broadcast, or is being published again
