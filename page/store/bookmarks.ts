@@ -120,7 +120,8 @@ export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   if (!link?.address) return;
   const isThere = ({ address, state }: ConnectionTabInfo) =>
     ['connecting', 'connected', 'reconnecting'].includes(state) && serverKeyOf({ address }) === serverKeyOf(link);
-  const tab = get().connections.find(isThere);
+  const { connections, activeConnectionId } = get();
+  const tab = connections.find((tab) => tab.id === activeConnectionId && isThere(tab)) ?? connections.find(isThere);
   // A privilege key is used by connecting with it.
   if (tab && !link.privilegeKey) return goTo(tab.id, link).catch(pushError);
   set({ statusText: t('status.connectingTo', { address: link.address }) });

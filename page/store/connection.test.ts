@@ -390,6 +390,13 @@ describe('when connected', () => {
     await mainStore().applyConnectUrl({ address: address.toUpperCase(), defaultChannel: 'Lobby/Games/Chess' });
     expect(backEnd.sent('connection:connect')).toEqual([]);
     expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-6' }]);
+
+    // Of two people there the one in front is meant.
+    const { connections } = tabs('a');
+    const both = connections.map((tab) => ({ ...tab, address }));
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: both.reverse() });
+    await mainStore().applyConnectUrl({ address });
+    expect(mainStore().activeConnectionId).toBe('a');
   });
 
   test('a poke of somebody blocked leaves no line', () => {
