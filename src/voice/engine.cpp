@@ -219,7 +219,10 @@ void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
 {
     whisper_exceptions = std::move(exceptions);
     mixer.forget_everybody();
-    mixer.adjust([&](MixSettings& mix) { mix.hears_whispers = heard; });
+    mixer.adjust([&](MixSettings& mix) {
+        mix.hears_whispers = heard;
+        mix.has_whisper_exceptions = !whisper_exceptions.empty();
+    });
 }
 
 // The others' voices

@@ -6,7 +6,9 @@ namespace {
 constexpr std::size_t most_sounds = 16;
 // A server can name any client as a packet's sender, and a stream takes a quarter of a megabyte.
 constexpr std::ptrdiff_t most_streams_of_a_connection = 1024;
-constexpr std::size_t most_strangers = 64, most_kept_frames = 50;
+constexpr std::size_t most_strangers = 64;
+// More than the two seconds for which a server is asked who that is.
+constexpr std::size_t most_kept_frames = 110;
 // When the network stalls, everybody runs dry in the same block, and making up a frame costs as much as decoding one.
 constexpr int most_concealments_a_block = 6;
 
@@ -29,9 +31,12 @@ bool Mixer::push(const StreamKey& key, const protocol::VoiceFrame& frame)
 {
     std::unique_lock held(lock);
     const auto known = introduced.find(key);
-    if (strangers.contains(key) || (frame.whisper && known == introduced.end()))
+    const bool is_unknown = known == introduced.end();
+    // The number may have been somebody else's, with a volume of their own.
+    const bool matters = settings.has_whisper_exceptions || settings.clients.contains(key);
+    if (strangers.contains(key) || (frame.whisper && is_unknown && matters))
         return keep(key, frame);
-    if (frame.whisper && settings.hears_whispers == known->second)
+    if (frame.whisper && settings.hears_whispers == (!is_unknown && known->second))
         return false;
     const bool is_new = !streams.contains(key);
     const std::shared_ptr<Stream> stream = open_stream(key);
@@ -69,6 +74,7 @@ bool Mixer::introduce(const StreamKey& key, bool is_exception)
     const auto stream = kept && settings.hears_whispers != is_exception ? open_stream(key) : nullptr;
     if (!stream)
         return false;
+    stream->allow_delay(unsigned(kept.mapped().size()) * 20);
     for (auto& [frame, payload] : kept.mapped()) {
         frame.payload = payload;
         stream->push(frame);

@@ -45,6 +45,7 @@ struct MixSettings {
     std::optional<std::map<StreamKey, float>> plugin_places;
     std::vector<std::string> deafened_connections;
     bool hears_whispers = true;
+    bool has_whisper_exceptions = false;
     bool is_connected = false;
     bool feeds_echo_reference = false;
     std::shared_ptr<Recording> recording;
@@ -54,7 +55,7 @@ struct MixSettings {
 class Mixer {
 public:
     // On a transport thread. True when there is news of the stream: it is new, or its client's lamp changes. A whisper
-    // of somebody unknown is kept until they are introduced; its beginning is news, too.
+    // of somebody unknown is kept until they are introduced, where that matters; its beginning is news, too.
     bool push(const StreamKey& key, const protocol::VoiceFrame& frame);
     // Of an exception's whispers the opposite of `hears_whispers` holds. True when something was kept that is heard
     // now.

@@ -8,7 +8,7 @@ namespace {
 constexpr std::uint8_t opus_voice = 4, opus_music = 5; // mono and stereo
 constexpr std::size_t longest_packet = 120 * dsp::samples_per_ms;
 constexpr int most_repaired = 4, most_concealed = 5;
-constexpr unsigned least_prebuffer_ms = 100, most_backlog_ms = 300;
+constexpr unsigned least_prebuffer_ms = 100;
 
 } // namespace
 

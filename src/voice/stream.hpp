@@ -19,6 +19,9 @@ public:
     // On the transport thread. True when the client has begun to talk, or changed between speech and whisper.
     bool push(const protocol::VoiceFrame& frame);
 
+    // So much is about to come at once, and is to be heard from its beginning.
+    void allow_delay(unsigned ms) { most_backlog_ms += ms; }
+
     // On the playback thread: the next block, or less of it. Concealing a gap uses up one of `concealments`.
     std::span<const std::int16_t> pull(Pcm& room, unsigned latency_ms, int& concealments);
 
@@ -47,7 +50,7 @@ private:
 
     Ring<std::int16_t, 1 << 17> queue;
     std::atomic<bool> talking = false, whispering = false, ended = false;
-    std::atomic<unsigned> packets = 0;
+    std::atomic<unsigned> packets = 0, most_backlog_ms = 300;
 
     // The playback thread's.
     bool buffering = true;

@@ -238,6 +238,23 @@ TEST_F(Voice, WhoeverWhispersFromOutOfViewIsJudgedByWhoTheyAre)
     wait(31s);
     EXPECT_FALSE(is_heard(7, "creep="));
     EXPECT_TRUE(is_heard(8, "pia="));
+
+    // A server that answers late takes nothing from what they said; where nobody is refused it isn't asked.
+    for (const bool is_asked : {true, false}) {
+        if (!is_asked)
+            rig.get("voice:set-incoming-whispers", {{"heard", true}});
+        rig.server().on_command = nullptr;
+        rig.server().lines.clear();
+        const std::uint16_t client = is_asked ? 20 : 21;
+        hear("a", client, tone(75 * frame_size), true);
+        settle();
+        EXPECT_EQ(rig.server().asked("clientgetuidfromclid").size(), is_asked);
+        if (is_asked)
+            wait(2s);
+        const voice::dsp::Samples heard = sound.listen(80 * frame_size);
+        EXPECT_GT(std::ranges::count_if(heard, [](float sample) { return sample != 0; }),
+                  (is_asked ? 70 : 15) * std::ptrdiff_t(frame_size));
+    }
 }
 
 TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
