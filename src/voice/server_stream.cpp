@@ -1,5 +1,6 @@
 #include "voice/server_stream.hpp"
 
+#include "base/log.hpp"
 #include "base/pulse.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
@@ -18,6 +19,9 @@ constexpr auto time_before_rest = 5s;
 // time, since this program may have stood still itself.
 constexpr std::uint64_t microseconds_between_looks = 250'000;
 constexpr int most_looks_in_vain = 4;
+// Longer than listeners would wait. What has piled up while this program stood still comes within a moment, and was for
+// those who heard the user then, not now.
+constexpr auto longest_gap = 500ms, time_for_the_rest = 100ms;
 // The buffer grows by so many frames with each gap, and shrinks again after a minute without one.
 constexpr int buffer_step = 480, looks_before_less = 240;
 
@@ -162,10 +166,15 @@ private:
 
     void record()
     {
+        const auto now = Clock::now(), before = std::exchange(last_recorded, now);
+        if (state == State::Flowing && now > before + longest_gap) {
+            log::warn("[audio] input stood still, what was said meanwhile is not sent");
+            fresh_from = now + time_for_the_rest;
+        }
         const void* sound;
         std::size_t size;
         while (pa_stream_peek(stream, &sound, &size) == 0 && size > 0) {
-            if (sound) // else a hole of that size
+            if (sound && now >= fresh_from) // else a hole of that size
                 callbacks.on_data({static_cast<std::byte*>(const_cast<void*>(sound)), size}, delay_ms);
             pa_stream_drop(stream);
         }
@@ -271,7 +280,7 @@ private:
     unsigned buffered = timing.buffer; // frames
     int looks_since_change = 0, looks_in_vain = 0;
     bool is_held = false, rests = false; // by another program; for want of sound
-    Clock::time_point last_needed = Clock::now();
+    Clock::time_point last_needed = Clock::now(), last_recorded, fresh_from;
 };
 
 } // namespace
