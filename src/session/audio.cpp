@@ -51,9 +51,8 @@ void set_muted(Directory& directory, bool muted)
         choice.input_muted = true;
     } else if (!tab || !tab->away) {
         choice.input_muted = false;
-        if (tab && std::exchange(tab->deafened, false))
-            choice.output_muted = false;
-        if (tab && tab->busy()) {
+        if (tab) {
+            choice.output_muted &= !std::exchange(tab->deafened, false);
             directory.microphone = {tab->id};
             leave_whispers_elsewhere(*tab);
         }
@@ -91,7 +90,7 @@ void audio_changed(Directory& directory)
     voice::AudioView view{
         .muted = active ? active->input_muted() : preferred.input_muted || preferred.output_muted,
         .deafened = active ? active->output_muted() : preferred.output_muted,
-        .mic_elsewhere = active && is_open && holder != active,
+        .mic_elsewhere = active && is_open && holder != active && holder->busy(),
         .transmitting = sender != nullptr,
         .transmitting_connection = directory.transmit,
         .any_connected = directory.any_connected(),
@@ -108,19 +107,24 @@ void audio_changed(Directory& directory)
     tell_of_whisper(directory);
 }
 
-void release_microphone(Tab& tab)
+void keep_microphone(Tab& tab)
 {
     std::vector<std::string>& claims = tab.directory.microphone;
-    const auto claim = std::ranges::find(claims, tab.id);
-    if (claim != claims.end())
-        claims.erase(tab.connection_count == 0 ? claim : claims.begin(), claim + 1);
+    if (const auto claim = std::ranges::find(claims, tab.id); claim != claims.end())
+        claims.erase(claims.begin(), claim);
+}
+
+void return_microphone(Tab& tab)
+{
+    if (std::vector<std::string>& claims = tab.directory.microphone; tab.connection_count == 0 && claims.size() > 1)
+        std::erase(claims, tab.id);
 }
 
 void say_if_microphone_waits(const Directory& directory)
 {
-    const TabRef shown = directory.active_tab();
+    const TabRef shown = directory.active_tab(), holder = microphone_tab(directory);
     if (shown && shown->connected() && !shown->output_muted() && !directory.preferred.input_muted
-        && directory.microphone.empty())
+        && !(holder && holder->busy()))
         shown->log(shown->t("log.microphoneWaits"));
 }
 
@@ -139,11 +143,16 @@ PreferredAudio load_preferred_audio(store::Store& store)
 void set_first_audio_flags(Tab& tab, bool takes_microphone)
 {
     Directory& directory = tab.directory;
-    const TabRef active = directory.active_tab(), holder = microphone_tab(directory);
-    tab.deafened = active ? active->output_muted() : directory.preferred.output_muted;
-    // The new server gets the microphone if it was on.
-    const bool is_silent = tab.deafened || (holder && holder->output_muted());
-    if (!directory.preferred.input_muted && (!holder || (takes_microphone && !is_silent)))
+    const PreferredAudio& preferred = directory.preferred;
+    const TabRef active = directory.active_tab(), holder = microphone_tab(directory), before = directory.find(tab.id);
+    tab.deafened = active && active != before ? active->output_muted() : preferred.output_muted;
+
+    // It is on here if it was, as the user saw it.
+    const bool was_on =
+        active ? holder && !holder->output_muted() && (holder == active || holder->busy()) : !preferred.input_muted;
+    const bool is_same = holder && holder == active && holder == before;
+    std::erase(directory.microphone, tab.id);
+    if (is_same ? was_on || tab.deafened : was_on && (takes_microphone || !holder) && !(active && tab.deafened))
         directory.microphone.push_back(tab.id);
 }
 

@@ -17,8 +17,9 @@ void audio_changed(Directory& directory);
 PreferredAudio load_preferred_audio(store::Store& store);
 // For a tab that is about to join the list.
 void set_first_audio_flags(Tab& tab, bool takes_microphone);
-// The tab's connection has ended for good. If it never stood, the microphone goes back.
-void release_microphone(Tab& tab);
+// Its server has let the user in, so nobody gets the microphone back; or it hasn't.
+void keep_microphone(Tab& tab);
+void return_microphone(Tab& tab);
 // Tells whoever spoke to a server that is gone, and looks at another one, that nobody hears them there.
 void say_if_microphone_waits(const Directory& directory);
 // No voice comes from this tab's connection or goes to it any more.

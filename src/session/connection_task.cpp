@@ -194,7 +194,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away = false;
         tab.away_message.clear();
         tab.part<Commander>().is_on = false;
-        release_microphone(tab);
+        return_microphone(tab);
     }
     tab.directory.emit_connection_list();
     audio_changed(tab.directory);

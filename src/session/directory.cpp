@@ -90,6 +90,7 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
     set_first_audio_flags(*tab, takes_microphone);
+    close_link(tab->id);
     tabs.push_back(tab);
     active = tab->id;
     emit_connection_list();
@@ -123,7 +124,6 @@ void Directory::close_link(std::string_view id)
     tab->tasks.end();
     outbox.withdraw(tab->id);
     drop_voice(*tab);
-    release_microphone(*tab);
     if (tab->attempt)
         tasks.spawn(say_goodbye(this, std::move(tab->attempt)));
     hooks.on_closed(*tab);
@@ -135,6 +135,7 @@ void Directory::close_tab(std::string_view id)
     if (!tab)
         return;
     close_link(tab->id);
+    std::erase(microphone, tab->id);
     if (!active_tab())
         active = tabs.empty() ? "" : tabs.back()->id;
     show_active_tab(*this, tab->id);
@@ -145,6 +146,7 @@ void Directory::close_all()
 {
     while (!tabs.empty())
         close_link(tabs.front()->id);
+    microphone.clear();
     show_active_tab(*this, std::exchange(active, ""));
 }
 

@@ -48,7 +48,8 @@ public:
     TabRef active_tab() const { return find(active); }
     bool any_connected() const;
 
-    // A new, active tab that begins to connect. `takes_microphone`: also from the tab that has it.
+    // A new, active tab that begins to connect, in place of the one with that id. `takes_microphone`: also from the tab
+    // that has it.
     TabRef open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone = true);
     // An unknown id changes nothing.
     void set_active(std::string_view id);
@@ -73,8 +74,9 @@ public:
 
     std::vector<TabRef> tabs; // in the order of opening
     std::string active; // the id of the tab that the user looks at
-    // The ids of the tabs that are to hear the user: the last does. Those before it get the microphone back should its
-    // server not let them in. Whoever switches it writes all of this anew, so nothing that was before opens it again.
+    // The ids of the tabs that are to hear the user: the last does, as soon as it can. Those before it get the
+    // microphone back should its server not let them in. Whoever switches it writes all of this anew, so nothing that
+    // was before opens it again.
     std::vector<std::string> microphone;
     std::string transmit; // the id of the tab that gets the own voice: the same one, while it can
     Whispers whispers;

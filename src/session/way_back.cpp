@@ -1,6 +1,7 @@
 #include "session/way_back.hpp"
 
 #include "session/attempt.hpp"
+#include "session/audio.hpp"
 
 namespace orvane_yorn::session {
 
@@ -36,8 +37,8 @@ void go_back(Tab& tab)
 {
     Directory& directory = tab.directory;
     WayBack way = way_back(tab);
-    directory.close_link(tab.id);
     // Who spoke to another server's people goes on speaking to them.
+    return_microphone(tab);
     const TabRef next = directory.open_tab(way.params, tab.id, way.server, false);
     next->part<WayBack>() = std::move(way);
 }

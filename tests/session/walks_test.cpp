@@ -102,11 +102,14 @@ struct ThreeServers : testing::Test, World {
         const std::string before = directory.transmit;
         const TabRef tab = tab_in(deed);
         const bool never_stood = tab && tab->connection_count == 0;
+        const bool was_shown_muted = voice->view.muted && !voice->view.mic_elsewhere;
         carry_out(deed, tab);
 
         const voice::AudioView& view = voice->view;
         const std::string heard = directory.transmit;
         is_off = deed == "switch off" || (is_off && deed != "switch on");
+        if (was_shown_muted && (deed.starts_with("connect") || deed.ends_with("tried again")))
+            EXPECT_TRUE(view.muted) << "the screen had said that it is off";
         for (const TabRef& other : directory.tabs)
             if (other->connected()) {
                 EXPECT_EQ(other->input_muted(), other->id != heard);
@@ -148,7 +151,6 @@ struct ThreeServers : testing::Test, World {
             directory.close_tab(tab->id);
         } else if (is("connect") || deed.ends_with("tried again")) {
             const std::string id = tab ? tab->id : std::to_string(++tabs_opened);
-            directory.close_link(id);
             directory.open_tab({.address = id, .nickname = "Me"}, id, id);
         } else {
             server_acts(*tab, deed);

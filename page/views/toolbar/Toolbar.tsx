@@ -50,7 +50,8 @@ function microphoneTitle(voice: VoiceState, elsewhere: string | undefined, talkK
 function VoiceButtons({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const voice = useMainStore((state) => state.voiceState);
-  const away = useMainStore((state) => state.away !== false);
+  // Also while the server is away: when it is back, it hears whoever hasn't muted.
+  const isFixed = useMainStore(({ away, activeConnectionId }) => away !== false || !activeConnectionId);
   const recording = useMainStore((state) => state.recording);
   const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
   const isElsewhere = voice.muted && voice.micElsewhereActive;
@@ -68,7 +69,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         label={isBroken ? fault : microphoneTitle(voice, elsewhere, displayBinding(talkKey), t)}
         className={isElsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
         pressed={isSilenced}
-        disabled={!connected || away}
+        disabled={isFixed}
         onClick={() => mainStore().toggleMuted().catch(pushError)}
       />
       {elsewhere && !voice.whisperHeld && (
@@ -79,7 +80,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         label={voice.deafened ? t('toolbar.speakerUnmute') : t('toolbar.speakerMute')}
         className="is-silencing"
         pressed={voice.deafened}
-        disabled={!connected || away}
+        disabled={isFixed}
         onClick={() => mainStore().toggleDeafened().catch(pushError)}
       />
       <ToolbarButton

@@ -75,10 +75,8 @@ Reply connect(const Ctx& ctx, const json& payload)
 
     const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address, identity.id);
     session::WayBack back;
-    if (replaced) {
+    if (replaced)
         back = session::way_back(*replaced);
-        app.directory.close_link(replaced->id);
-    }
     const TabRef tab = app.directory.open_tab(connect_params(payload, std::move(identity), app.store.ensure_settings()),
                                               replaced ? replaced->id : random_uuid(),
                                               profiles::bookmark_label(app, address).value_or(address));
