@@ -22,15 +22,6 @@ bool has_camera_portal()
     return has_portal("Camera");
 }
 
-Task<bool> are_allowed()
-{
-    if (!co_await on(apart, has_camera_portal))
-        co_return true;
-    const Ref<XdpPortal> portal(xdp_portal_new());
-    const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);
-    co_return xdp_portal_access_camera_finish(portal, answer, nullptr);
-}
-
 Descriptor connect_directly()
 {
     std::string folder = environment("PIPEWIRE_RUNTIME_DIR");
@@ -96,10 +87,17 @@ Descriptor connect_to_cameras()
     return Descriptor(xdp_portal_open_pipewire_remote_for_camera(portal));
 }
 
-Task<std::optional<std::vector<Camera>>> find_cameras()
+Task<bool> are_cameras_allowed()
 {
-    if (!co_await are_allowed())
-        co_return std::nullopt;
+    if (!co_await on(apart, has_camera_portal))
+        co_return true;
+    const Ref<XdpPortal> portal(xdp_portal_new());
+    const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);
+    co_return xdp_portal_access_camera_finish(portal, answer, nullptr);
+}
+
+Task<std::vector<Camera>> find_cameras()
+{
     const Descriptor connection = co_await on(apart, connect_to_cameras);
     std::vector<Camera> cameras;
     if (connection >= 0) {

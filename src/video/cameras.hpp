@@ -24,8 +24,9 @@ struct Camera {
 // Whether the desktop has that one, such as "Camera". Blocks for a moment.
 bool has_portal(const char* name);
 
-// Nothing when the user or the desktop's settings forbid them.
-Task<std::optional<std::vector<Camera>>> find_cameras();
+// Unless the desktop's settings forbid them, or the user whom it may ask.
+Task<bool> are_cameras_allowed();
+Task<std::vector<Camera>> find_cameras();
 
 // A way to PipeWire on which they can be seen; -1 without one.
 Descriptor connect_to_cameras();

@@ -113,11 +113,9 @@ Task<> Capture::open_camera()
     // The one before may be closing the same camera.
     if (auto free = co_await within(longest_closing, settings.cameras->enter()))
         turn.emplace(std::move(*free));
-    const auto cameras = co_await find_cameras();
-    if (!cameras)
-        co_return events.on_state(State::Cancelled, "");
-    const auto camera = std::ranges::find(*cameras, *settings.camera, &Camera::id);
-    if (camera == cameras->end())
+    const std::vector<Camera> cameras = co_await find_cameras();
+    const auto camera = std::ranges::find(cameras, *settings.camera, &Camera::id);
+    if (camera == cameras.end())
         co_return fail_with("The camera is missing.");
     expect_picture();
     const std::string decoded = fmt::format(" ! capsfilter caps=\"{}\" ! decodebin", camera_formats);

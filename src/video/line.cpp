@@ -218,11 +218,10 @@ void Line::open_capture(const json& wanted)
 
 Task<> Line::list_cameras()
 {
-    const auto found = co_await find_cameras();
-    if (!found)
+    if (!co_await are_cameras_allowed())
         co_return tell({{"state", "cancelled"}});
     json cameras = json::array();
-    for (const Camera& camera : *found)
+    for (const Camera& camera : co_await find_cameras())
         cameras.push_back({{"id", valid_utf8(camera.id)}, {"label", valid_utf8(camera.name)}});
     tell({{"cameras", std::move(cameras)}});
 }
