@@ -41,7 +41,7 @@ const described = (mode: string) => backEnd.emit('media:on-rtc-description', { m
 async function connectedClient(): Promise<RtcClient> {
   await startConnected();
   const client = new RtcClient();
-  client.bind({ connectionId: 'a', visit: 7 });
+  client.at = { connectionId: 'a', visit: 7 };
   return client;
 }
 afterEach(() => vi.useRealTimers());

@@ -115,10 +115,6 @@ export class RtcClient {
   /** Gets the connection's id. The session is gone; what was shared or watched can begin anew. */
   onTransportFailure = this.failures.add;
 
-  bind(at: Visit): void {
-    this.at = at;
-  }
-
   remoteSounds(): RemoteSound[] {
     const { peer } = this;
     return (peer?.transceivers ?? []).flatMap((transceiver) => {

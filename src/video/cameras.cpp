@@ -17,11 +17,6 @@ namespace {
 
 constexpr Loop::Time pipewire_patience = 5s;
 
-bool has_camera_portal()
-{
-    return has_portal("Camera");
-}
-
 Descriptor connect_directly()
 {
     std::string folder = environment("PIPEWIRE_RUNTIME_DIR");
@@ -81,7 +76,7 @@ bool has_portal(const char* name)
 
 Descriptor connect_to_cameras()
 {
-    if (!has_camera_portal())
+    if (!has_portal("Camera"))
         return connect_directly();
     const Ref<XdpPortal> portal(xdp_portal_new());
     return Descriptor(xdp_portal_open_pipewire_remote_for_camera(portal));
@@ -89,7 +84,7 @@ Descriptor connect_to_cameras()
 
 Task<bool> are_cameras_allowed()
 {
-    if (!co_await on(apart, has_camera_portal))
+    if (!co_await on(apart, [] { return has_portal("Camera"); }))
         co_return true;
     const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);

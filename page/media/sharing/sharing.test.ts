@@ -24,7 +24,6 @@ vi.mock('../rtc-client', () => ({
   rtc: {
     localTrackCount: 0,
     remoteWatchCount: 0,
-    bind: () => {},
     ssrcOf: () => 7,
     isTaken: () => true,
     programSoundSsrc: () => (made.soundIsTaken ? made.sound : 0),

@@ -151,7 +151,7 @@ export async function start(choice: Choice): Promise<void> {
   if (share) endWith(slot, share);
   audiences[slot] = audience;
   useSharing.setState({ owner });
-  rtc.bind(owner);
+  rtc.at = owner;
   setStatus(slot, 'starting');
   try {
     const limit = await fetchLimit(owner);
@@ -279,7 +279,7 @@ async function publishAgain(): Promise<void> {
   console.warn(`[screen-share] RTC transport failed${again ? ' again' : ''} — ${shared.join('+')}`);
   try {
     if (again) throw new Error('again');
-    rtc.bind(owner);
+    rtc.at = owner;
     rtc.localTrackCount = shared.length;
     await publish(publishing, useSharing.getState().hasSound, fetchLimit(owner));
   } catch (error) {

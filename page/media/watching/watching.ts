@@ -85,7 +85,7 @@ function pictureOf(key: string, entry: Watched): Promise<void> {
 async function join(key: string, entry: Watched): Promise<void> {
   const isCurrent = () => state().watched[key]?.broadcast === entry.broadcast;
   let isJoined = false;
-  rtc.bind(state().at!);
+  rtc.at = state().at;
   try {
     await rtc.prepareForWatch();
     if (!isCurrent()) return;
