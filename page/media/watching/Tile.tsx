@@ -50,6 +50,9 @@ function Frame(props: FrameProps) {
   const { name, kinds, isLive, screen, camera, isOwn, isSpotlit, onSpotlight, problem, children, actions } = props;
   const tile = useRef<HTMLElement>(null);
   const { isFull, toggle } = useFullscreen(tile);
+  useEffect(() => {
+    if (isSpotlit) tile.current!.scrollIntoView({ block: 'nearest' }); // it has moved to the front
+  }, [isSpotlit]);
   const primary = problem ? null : (screen ?? camera);
   const onButton = (target: EventTarget) => (target as Element).closest('button, input') !== null;
   return (
