@@ -22,7 +22,8 @@ PipeWire::PipeWire(const Descriptor& connection, OnNodes on_nodes)
     pw_init(nullptr, nullptr);
     loop = pw_thread_loop_new("yorn-pipewire", nullptr);
     context = pw_context_new(pw_thread_loop_get_loop(loop), nullptr, 0);
-    core = pw_context_connect_fd(context, dup(connection), nullptr, 0);
+    if (context) // nothing where its modules or settings are missing
+        core = pw_context_connect_fd(context, dup(connection), nullptr, 0);
     if (!core) {
         tell({});
         return;
@@ -62,7 +63,8 @@ PipeWire::~PipeWire()
         pw_proxy_destroy(reinterpret_cast<pw_proxy*>(registry));
         pw_core_disconnect(core);
     }
-    pw_context_destroy(context);
+    if (context)
+        pw_context_destroy(context);
     pw_thread_loop_destroy(loop);
 }
 
