@@ -38,14 +38,12 @@ void stamp_anew(GstElement* pace)
 }
 
 // Turns pictures into what the events take and brings them home. Those that would pile up are dropped.
-class Bringer {
-public:
-    Bringer(const Home& home, const Capture::Settings& settings, const Capture::Events& events)
-        : road(home.road())
-        , settings(settings)
-        , events(events)
-    {
-    }
+struct Bringer {
+    Home::Road road;
+    Capture::Settings settings;
+    Capture::Events events;
+    std::shared_ptr<std::atomic<int>> under_way = std::make_shared<std::atomic<int>>(0);
+    gint64 preview_due = 0, bare_due = 0;
 
     void operator()(GstSample* captured)
     {
@@ -73,13 +71,6 @@ public:
             road.post([take = events.on_preview, preview = preview_of(picture, width, height)] { take(preview); });
         }
     }
-
-private:
-    Home::Road road;
-    Capture::Settings settings;
-    Capture::Events events;
-    std::shared_ptr<std::atomic<int>> under_way = std::make_shared<std::atomic<int>>(0);
-    gint64 preview_due = 0, bare_due = 0;
 };
 
 } // namespace
@@ -200,7 +191,7 @@ void Capture::run(const std::string& source)
             events.on_bare(bare);
         };
     }
-    on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, all));
+    on_samples(part_of(pipeline, "pictures"), Bringer{home.road(), settings, all});
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
         const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
         road.post([this, started] {

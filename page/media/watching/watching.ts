@@ -48,10 +48,8 @@ const set = useWatching.setState;
 const isWatched = (key: string) => key in state().watched;
 const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({ broadcastId, type, ...state().at });
 
-/** Cameras that were once watched by themselves; the user may have stopped them since. */
-const seenCameras = new Set<string>();
-/** Those that didn't show at the first attempt. */
-const failedCameras = new Set<string>();
+/** How often each camera was watched by itself. Each has a second chance, unless the user has stopped it. */
+const attempts = new Map<string, number>();
 /** When a watched screen has ended, by client, and not by the viewer's wish. */
 const endedScreens = new Map<number, number>();
 let failedAt = -Infinity;
@@ -164,7 +162,7 @@ function nextToWatch(): ChannelVideoBroadcast | undefined {
   const hasPlace = useMediaPanel.getState().slot && rtc.remoteWatchCount < MORE_VIDEO_SECTIONS - 1;
   const isWanted = (it: ChannelVideoBroadcast) =>
     it.type === 0
-      ? hasPlace && !seenCameras.has(keyOf(it))
+      ? hasPlace && (attempts.get(keyOf(it)) ?? 0) < 2
       : performance.now() - (endedScreens.get(it.clientId) ?? -Infinity) < MENDED_WITHIN_MS;
   return useBroadcasts.getState().list.find((it) => it.clientId !== own && !isWatched(keyOf(it)) && isWanted(it));
 }
@@ -181,14 +179,14 @@ function automaticWatcher() {
     isBusy = true;
     for (let next; !isOver && (next = nextToWatch());) {
       const key = keyOf(next);
-      seenCameras.add(key);
+      const before = attempts.get(key) ?? 0;
+      attempts.set(key, 2);
       endedScreens.delete(next.clientId);
       try {
         await watch(next);
       } catch (error) {
         console.warn(`[channel-video] auto-watch camera ${key} failed`, error);
-        if (!failedCameras.has(key)) seenCameras.delete(key);
-        failedCameras.add(key);
+        attempts.set(key, before + 1);
         await new Promise((done) => setTimeout(done, AFTER_FAILURE_MS));
       }
     }
@@ -196,7 +194,8 @@ function automaticWatcher() {
   }
   const end = () => {
     isOver = true;
-    for (const known of [seenCameras, failedCameras, endedScreens]) known.clear();
+    attempts.clear();
+    endedScreens.clear();
   };
   return { look: () => void look(), end };
 }
@@ -211,7 +210,7 @@ function leaveThoseGone(onLeft: () => void): () => void {
       const { type, clientId } = state().watched[key]?.broadcast ?? {};
       leave(key);
       // It wasn't the user who stopped it, so it shows again should it come back.
-      seenCameras.delete(key);
+      attempts.delete(key);
       if (type === 1) endedScreens.set(clientId!, performance.now());
     }
     onLeft();
