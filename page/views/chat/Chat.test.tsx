@@ -127,14 +127,15 @@ test('messages that did not go out come back in their order, before the one that
 });
 
 test('each chat has a draft of its own', async () => {
-  const field = show('pm-7', { chatTabs: ['ch-4', 'pm-7'] });
-  await userEvent.type(field, 'for you alone');
+  const written = () => screen.getByRole<HTMLTextAreaElement>('textbox').value;
+  await userEvent.type(show('pm-7', { chatTabs: ['ch-4', 'pm-7'] }), 'for you alone');
   act(() => useMainStore.setState({ activeChatChannelId: 'ch-4' }));
-  expect(field.value).toBe('');
+  expect(written()).toBe('');
   act(() => useMainStore.setState({ activeConnectionId: 'c2', activeChatChannelId: 'pm-7' }));
-  expect(field.value).toBe('');
+  await userEvent.keyboard(', and nobody on a server that comes to the front by itself');
+  expect(written()).toBe('');
   act(() => useMainStore.setState({ activeConnectionId: 'c1' }));
-  expect(field.value).toBe('for you alone');
+  expect(written()).toBe('for you alone');
 });
 
 test('a private partner hears of typing every two and a half seconds at most', () => {

@@ -104,6 +104,7 @@ function sendDropped(data: DataTransfer): void {
 /** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
+  const connectionId = useMainStore((state) => state.activeConnectionId);
   const { handlers } = useDropTarget(holdsFiles, 'copy', sendDropped);
   const tell = () => mainStore().setChatInFront(inFront);
   useOnFocus(tell);
@@ -117,7 +118,8 @@ export function Chat({ inFront = true }: { inFront?: boolean }) {
       <Messages />
       <PartnerStatus />
       <Elsewhere />
-      <Composer connected={connected} />
+      {/* Anew for each server: when a tab comes to the front by itself, the rest of a sentence isn't meant for it. */}
+      <Composer key={connectionId} connected={connected} />
     </section>
   );
 }
