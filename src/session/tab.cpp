@@ -157,13 +157,6 @@ std::string Tab::t(std::string_view key, const Values& values) const
     return directory.texts.t(key, values);
 }
 
-const Row* Tab::client_with_uid(std::string_view unique_id) const
-{
-    auto found = std::ranges::find_if(
-        clients, [&](const Row& row) { return arg(row, "client_unique_identifier") == unique_id; });
-    return found == clients.end() ? nullptr : &*found;
-}
-
 bool Tab::input_muted() const
 {
     return output_muted() || directory.microphone.empty() || directory.microphone.back() != id;

@@ -77,8 +77,6 @@ public:
     bool connected() const { return state == State::Connected; }
     bool busy() const { return connected() || state == State::Connecting || state == State::Reconnecting; }
     const std::string& server_title() const { return server_name.empty() ? address : server_name; }
-    // Null when nobody in view has it.
-    const Row* client_with_uid(std::string_view unique_id) const;
     // As its server and the page see it.
     MuteState mute_state() const { return {input_muted(), output_muted()}; }
     bool input_muted() const;
