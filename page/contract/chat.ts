@@ -23,7 +23,13 @@ export const ChatMessageSchema = z.object({
 });
 export type ChatMessage = z.infer<typeof ChatMessageSchema>;
 
-export const SendChatMessageSchema = z.object({ channelId: text, text: filled, connectionId: text.optional() });
+export const SendChatMessageSchema = z.object({
+  channelId: text,
+  text: filled,
+  /** Which one is meant of several with the partner's identity. */
+  clientId: positive.optional(),
+  connectionId: text.optional(),
+});
 
 export const DeleteChannelChatMessageSchema = z.object({
   channelId: text.regex(/^ch-\d+$/),

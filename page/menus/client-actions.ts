@@ -208,7 +208,7 @@ export const CLIENT_ACTIONS: Actions = {
   chat({ node, store }) {
     const clientId = nodes.personOf(node)?.clientId;
     needed(clientId ?? uniqueIdOf(node), 'action.client');
-    return store.beginChat(privateChatId(clientId, uniqueIdOf(node)), nicknameOf(node));
+    return store.beginChat(privateChatId(clientId, uniqueIdOf(node)), nicknameOf(node), clientId);
   },
   info: select,
   volumeRemote: select,

@@ -71,7 +71,10 @@ export const startSlice = {
 export function followEventLog(): void {
   if (logging) return;
   logging = true;
-  onActive('connection:on-event-log', takeEventLogEntry);
+  // What was said in a poke stands nowhere else.
+  orvaneOn('connection:on-event-log', (entry) => {
+    if (isOfActiveConnection(entry) || entry.kind === 'poke') takeEventLogEntry(entry);
+  });
   followLog();
 }
 
@@ -170,7 +173,7 @@ function listenInMainWindow(): void {
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, set);
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
-  onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
+  onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label, chat.clientId));
 
   // A new window holds all others up for some frames. That is felt least now, while no server is busy in them.
   const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);

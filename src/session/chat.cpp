@@ -90,6 +90,13 @@ std::optional<Person> chat_partner(const Tab& tab, std::string_view chat)
     return number > 0 ? std::optional(person_with(tab, number)) : std::nullopt;
 }
 
+void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id)
+{
+    const std::string unique_id = partner_in(chat);
+    if (!unique_id.empty() && arg(tab.clients[client_id], "client_unique_identifier") == unique_id)
+        note_partner(tab, unique_id, client_id);
+}
+
 Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
 {
     const std::string unique_id = partner_in(chat);

@@ -16,6 +16,8 @@ std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
 // The same for those out of view, too. No server tells when they leave and a stranger gets their number, so it is
 // asked.
 Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
+// Of several with the partner's identity the last one counts who has written, or was named here.
+void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 
 // The last texts in a channel, as the server keeps them. Channel 0 is the server's own chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count);

@@ -30,14 +30,14 @@ template <Planner plan> Task<Reply> action(Ctx ctx, json payload)
     return carry_out(std::move(ctx), std::move(payload), plan);
 }
 
-Result<std::string> valid_id(std::optional<std::int64_t> id, const Error& otherwise)
+Result<std::int64_t> valid_id(std::optional<std::int64_t> id, const Error& otherwise)
 {
     if (id.value_or(0) < 1)
         return fail(otherwise);
-    return std::to_string(*id);
+    return *id;
 }
 
-Result<std::string> named_channel(const json& payload)
+Result<std::int64_t> named_channel(const json& payload)
 {
     return valid_id(channel_id(payload, "channelId"), {"error.invalid", {{"detail", "Ungültiger Channel"}}});
 }
@@ -61,8 +61,7 @@ bool holds_for_all(const Error& refusal)
 
 Plan plan_move_of(const session::Person& person, const json& payload)
 {
-    const std::string channel = TRY(named_channel(payload));
-    link::Command command{"clientmove", {{"clid", person}, {"cid", channel}}};
+    link::Command command{"clientmove", {{"clid", person}, {"cid", TRY(named_channel(payload))}}};
     command.is_harmless = is_there_already;
     if (std::string hash = link::password_for(command.name, text(payload, "password")); !hash.empty())
         command.parameters.emplace_back("cpw", hash);
@@ -114,8 +113,7 @@ Plan set_own_nickname(const Tab&, const json& payload)
 
 Plan delete_channel(const Tab&, const json& payload)
 {
-    std::string channel = TRY(named_channel(payload));
-    return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
+    return link::Command{"channeldelete", {{"cid", TRY(named_channel(payload))}, {"force", "1"}}};
 }
 
 Task<Reply> join_channel(Ctx ctx, json payload)
@@ -175,7 +173,7 @@ Plan plan_move_together(std::span<const session::Person> people, const json& pay
 // Many commands in a row would be more than a server bears, so they go as one. Whom that hasn't moved is moved alone.
 Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload, LeftOut* left_out)
 {
-    const std::int64_t channel = *channel_id(payload, "channelId");
+    const std::int64_t channel = *named_channel(payload);
     auto need_no_move = [&](const session::Person& person) {
         const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
         const bool is_gone = !now || *now <= 0;
@@ -235,10 +233,10 @@ bool reaches(const Tab& tab, std::int64_t channel)
 
 // Some keep such conversations, and deliver like the others all the same. So the first text for another channel is
 // looked for there.
-Task<Reply> look_for(Ctx ctx, std::int64_t channel, std::string message)
+Task<Reply> look_for(Ctx ctx, std::int64_t channel, std::int64_t sent_from, std::string message)
 {
     const std::string own_id = arg(ctx.tab->clients[ctx.tab->own_client_id], "client_unique_identifier");
-    const std::string own_channel = arg(ctx.tab->channels[ctx.tab->own_channel_id], "channel_name");
+    const std::string own_channel = arg(ctx.tab->channels[sent_from], "channel_name");
     const Result<Rows> rows = co_await session::fetch_history(ctx.tab, channel, 10);
     if (!rows)
         co_return nullptr;
@@ -254,17 +252,20 @@ Task<Reply> look_for(Ctx ctx, std::int64_t channel, std::string message)
 
 Task<Reply> write_to_channel(Ctx ctx, std::int64_t channel, std::string message)
 {
-    // The user may be moved while the message waits for its turn.
-    auto is_reached = std::make_shared<bool>(true);
+    // The user may be moved while the message waits for its turn, or for its answer.
+    auto sent_from = std::make_shared<std::optional<std::int64_t>>();
     link::Command command{"sendtextmessage",
                           {{"targetmode", int(session::to_channel)}, {"target", channel}, {"msg", message}}};
-    command.is_wanted = [tab = ctx.tab.get(), channel, is_reached] { return *is_reached = reaches(*tab, channel); };
+    command.is_wanted = [tab = ctx.tab.get(), channel, sent_from] {
+        *sent_from = reaches(*tab, channel) ? std::optional(tab->own_channel_id) : std::nullopt;
+        return sent_from->has_value();
+    };
     CO_TRY(co_await exec(ctx, command));
-    if (!*is_reached)
+    if (!*sent_from)
         co_return fail("error.notInChannel");
-    if (ctx.tab->own_channel_id <= 0 || ctx.tab->own_channel_id == channel || ctx.tab->delivers_elsewhere)
+    if (**sent_from <= 0 || **sent_from == channel || ctx.tab->delivers_elsewhere)
         co_return nullptr;
-    co_return co_await look_for(ctx, channel, message);
+    co_return co_await look_for(ctx, channel, **sent_from, message);
 }
 
 // Messages to people out of view take turns: each is asked for, and may have to be asked for again.
@@ -294,12 +295,12 @@ Task<Reply> send_message(Ctx ctx, json payload)
     const std::string chat = text(payload, "channelId"), message = text(payload, "text");
     if (message.empty())
         co_return invalid_value("text");
+    session::choose_partner(*ctx.tab, chat, client_id(payload, "clientId").value_or(0));
     if (chat.starts_with("pm-"))
         co_return co_await write_to_person(ctx, chat, message);
     if (chat == session::server_chat)
         co_return co_await write(ctx, session::to_server, {"target", 0}, message);
-    CO_TRY(named_channel(payload));
-    co_return co_await write_to_channel(ctx, *channel_id(payload, "channelId"), message);
+    co_return co_await write_to_channel(ctx, CO_TRY(named_channel(payload)), message);
 }
 
 } // namespace
