@@ -26,11 +26,20 @@ fs::path name_beside(const fs::path& destination, const std::string& ending)
 
 } // namespace
 
+fs::path beside_others(const fs::path& wanted)
+{
+    fs::path path = wanted;
+    for (int number = 2; store::exists(path); ++number)
+        path.replace_filename(fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string()));
+    return path;
+}
+
 Result<PartFile> PartFile::create(const fs::path& destination, const fs::path& notes)
 {
     const std::string tag = to_hex(random_bytes(4));
     PartFile part;
     part.destination = destination;
+    part.replaces = store::exists(destination);
     part.beside = name_beside(destination, ending_with(tag));
     part.note = notes / tag;
     std::error_code ignored;
@@ -69,7 +78,8 @@ Result<> PartFile::write(std::string_view bytes)
 
 Result<> PartFile::put_into_place()
 {
-    if (fsync(file) != 0 || rename(beside.c_str(), destination.c_str()) != 0)
+    const fs::path place = replaces ? destination : beside_others(destination);
+    if (fsync(file) != 0 || rename(beside.c_str(), place.c_str()) != 0)
         return system_error();
     file = Descriptor();
     unlink(note.c_str());

@@ -3,8 +3,11 @@
 
 namespace orvane_yorn::store {
 
+// "film (2).mkv" where there is a "film.mkv".
+fs::path beside_others(const fs::path& wanted);
+
 // A large file that grows beside its destination, as "NAME.TAG.part", and takes its place only when it is whole. Until
-// then an earlier file stays as it was. Blocks.
+// then an earlier file stays as it was, and so does one that has come there since. Blocks.
 class PartFile {
 public:
     // As long as it isn't whole, a link in the folder `notes` leads to it.
@@ -23,6 +26,7 @@ private:
     PartFile() = default;
 
     fs::path destination, beside, note;
+    bool replaces = false;
     Descriptor file;
 };
 

@@ -72,6 +72,17 @@ TEST_F(Transfers, OneOfSeveralFilesTakesNoOthersPlace)
     EXPECT_EQ(contents(local.path / "song (2).mp3"), "theirs");
 }
 
+TEST_F(Transfers, WhatHasComeUnderTheNameMeanwhileStays)
+{
+    begin_slow_download();
+    put_file(target, "quicker");
+    files().delay = 0ms;
+    const fs::path beside = local.path / "song (2).mp3";
+    rig.loop.until([&] { return store::exists(beside); });
+    EXPECT_EQ(contents(target), "quicker");
+    EXPECT_EQ(contents(beside), some_bytes(2'000'000));
+}
+
 TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
 {
     files().put(1, "/song.mp3", some_bytes(200'000));

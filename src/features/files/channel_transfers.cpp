@@ -102,15 +102,6 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source), replaces);
 }
 
-// "film (2).mkv" where there is a "film.mkv".
-fs::path beside_others(const fs::path& wanted)
-{
-    fs::path path = wanted;
-    for (int number = 2; store::exists(path); ++number)
-        path.replace_filename(fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string()));
-    return path;
-}
-
 Task<Reply> download_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
@@ -120,7 +111,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     if (!boolean(payload, "replaces", true)) {
         destination = path_named(*ctx.app, fs::path(chosen).parent_path()) / fs::path(chosen).filename();
-        destination = co_await on(ctx.app->pool, [destination] { return beside_others(destination); });
+        destination = co_await on(ctx.app->pool, [destination] { return store::beside_others(destination); });
     }
     const FtPath file = paths::resolve_args(place.dir, name);
     const FtInfo info = CO_TRY(
