@@ -76,9 +76,11 @@ TEST_F(Transfers, WhatHasComeUnderTheNameMeanwhileStays)
 {
     begin_slow_download();
     put_file(target, "quicker");
-    files().delay = 0ms;
     const fs::path beside = local.path / "song (2).mp3";
-    rig.loop.until([&] { return store::exists(beside); });
+    while (!store::exists(beside)) {
+        rig.loop->advance(50ms);
+        rig.loop.settle();
+    }
     EXPECT_EQ(contents(target), "quicker");
     EXPECT_EQ(contents(beside), some_bytes(2'000'000));
 }
