@@ -61,6 +61,23 @@ test('what is chosen reaches those for whom it was chosen, as long as it is ther
     choose(screen);
   });
 
+  await step(
+    'whoever is moved while choosing another source reads who sees the shared one, and can end that',
+    async () => {
+      await ask(begin);
+      choose(screen);
+      await program.sees('Change source', '.video-tile');
+      await ask(['.video-tile button', 'Change source']);
+      await moveTo(strangers);
+      await program.sees('shown to everybody in Strangers', '.video-message');
+      desk.screenshot('moved-while-sharing');
+      await program.click('.video-message button', 'Stop sharing');
+      await program.find(...begin);
+      choose(screen);
+      await moveTo(1);
+    },
+  );
+
   await step('when PipeWire restarts, what was shared is over, is known to be, and can begin again', async () => {
     await plugInCamera(desk);
     const shareCamera = async () => {

@@ -147,7 +147,7 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
     takeSnapshot({ ...rest, connections: connections.map((tab) => ({ ...tab, channel })) });
   };
   const told = t('screenShare.ended.moved');
-  const shown = () => [status().screen, useSharing.getState().picker, useSharing.getState().message === told];
+  const shown = () => [status().screen, useSharing.getState().picker, useSharing.getState().message.startsWith(told)];
   const screen = { slot: 'screen', preset: 'standard', withSound: false } as const;
   const choice = lateAnswer();
   made.chosen = choice.ask;
@@ -175,6 +175,7 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
   other.give(null);
   await changed;
   expect([shown(), useSharing.getState().captures.screen]).toEqual([['sharing', null, true], shared]);
+  expect(useSharing.getState()).toMatchObject({ message: expect.stringContaining('Vault'), offersEnd: true });
   made.chosen = async () => {};
 });
 

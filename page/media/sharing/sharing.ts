@@ -4,7 +4,8 @@ import { errorText, isRtcNotOwnerError } from '../../bridge/errors';
 import { t } from '../../i18n';
 import type { Visit } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
-import { useMainStore } from '../../store';
+import { channelNameIn } from '../../services/tree/nodes';
+import { mainStore, useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
@@ -262,7 +263,7 @@ export async function stop(slot: VideoSlot): Promise<void> {
   await stopped;
 }
 
-function stopAll(): void {
+export function stopAll(): void {
   for (const slot of SLOTS) void stop(slot);
 }
 
@@ -318,7 +319,11 @@ function watchAudiences(): void {
     if (isShared(slot)) operations.change?.abort();
     else void stop(slot);
   }
-  complain(t('screenShare.ended.moved'));
+  // What was already shared has come along.
+  const { owner } = useSharing.getState();
+  const channel = owner && SLOTS.some(isShared) && channelNameIn(mainStore().tree, tabOf(owner)?.channel ?? 0);
+  const more = channel ? ` ${t('log.sharesHere', { channel })}` : '';
+  complain(t('screenShare.ended.moved') + more, undefined, more !== '');
 }
 
 /** Until the result is called, which ends all broadcasts. */

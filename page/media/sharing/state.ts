@@ -27,6 +27,8 @@ interface SharingState {
   message: string;
   /** What the message is about; nothing for both. */
   about?: VideoSlot;
+  /** The message says that something goes on, and can end it. */
+  offersEnd?: boolean;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
   picker: (Audience & { slot: VideoSlot; replacing: boolean }) | null;
@@ -72,7 +74,8 @@ export function forgive(slot: VideoSlot): void {
   if ((useSharing.getState().about ?? slot) === slot) complain('');
 }
 
-export const complain = (message: string, about?: VideoSlot) => useSharing.setState({ message, about });
+export const complain = (message: string, about?: VideoSlot, offersEnd = false) =>
+  useSharing.setState({ message, about, offersEnd });
 
 export function choose(slot: VideoSlot, replacing: boolean): void {
   forgive(slot);
