@@ -110,17 +110,22 @@ TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
     EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
 }
 
-TEST_F(People, AMessageThatWaitsUntilTheUserIsMovedIsNotSaidInTheNextChannel)
+TEST_F(People, AMessageThatWasPutOffIsNotSaidInTheChannelToWhichTheUserHasGone)
 {
-    enter();
-    is_flooded = true;
-    const int message = rig.begin("chat:send-message", {{"channelId", "ch-1"}, {"text", "the team's secret"}});
-    rig.loop.settle();
-    say("notifyclientmoved ctid=2 reasonid=1 clid=1 invokerid=3 invokername=Lee");
-    is_flooded = false;
-    pass(3s);
-    EXPECT_EQ(reached_by("sendtextmessage").size(), 1u);
-    EXPECT_EQ(outcome(message), "You are not in this channel. Messages only reach your own");
+    for (const bool is_told_late : {false, true}) {
+        enter();
+        rig.server().on_command = nullptr;
+        const int message = rig.begin("chat:send-message", {{"channelId", "ch-1"}, {"text", "the team's secret"}});
+        if (is_told_late)
+            rig.begin("connection:join-channel", {{"channelId", "ch-2"}});
+        else
+            say("notifyclientmoved ctid=2 reasonid=1 clid=1 invokerid=3 invokername=Lee");
+        rig.loop.settle();
+        rig.server().answer(rig.server().asked("sendtextmessage").at(0), {}, flooding);
+        pass(3s);
+        EXPECT_EQ(reached_by("sendtextmessage").size(), 1u);
+        EXPECT_EQ(outcome(message), "You are not in this channel. Messages only reach your own");
+    }
 }
 
 // The server tells of nobody who leaves out of sight, so it is asked again before each sending.

@@ -58,7 +58,7 @@ export function ServerLog() {
     [events, messages],
   );
   const connections = useMainStore((state) => state.connections);
-  const hasSeveral = connections.length > 1 || new Set(events.map((line) => line.visit ?? events[0].visit)).size > 1;
+  const hasSeveral = connections.length > 1 || new Set(events.flatMap((line) => line.visit ?? [])).size > 1;
   function nameOf(line: ChatMessage | EventLogEntry): string | undefined {
     if ('author' in line) return nameOfTab(connections.find(({ id }) => id === connectionId));
     return nameOfTab(connections.find(({ visit }) => visit === line.visit)) ?? line.server;

@@ -116,9 +116,18 @@ Plan delete_channel(const Tab&, const json& payload)
     return link::Command{"channeldelete", {{"cid", TRY(named_channel(payload))}, {"force", "1"}}};
 }
 
+// The user has gone to another channel, and the server's word on it is still to come.
+struct OnTheWay {
+    bool is_so = false;
+};
+
 Task<Reply> join_channel(Ctx ctx, json payload)
 {
-    Reply joined = co_await carry_out(ctx, payload, move_own_client);
+    CO_TRY(ctx.connected_tab());
+    link::Command move = CO_TRY(move_own_client(*ctx.tab, payload));
+    move.is_wanted = [tab = ctx.tab.get()] { return tab->part<OnTheWay>().is_so = true; };
+    Reply joined = co_await exec(ctx, move);
+    ctx.tab->part<OnTheWay>().is_so = false;
     if (std::string password = text(payload, "password"); joined && !password.empty())
         ctx.tab->channel_password = std::move(password);
     co_return joined;
@@ -226,9 +235,11 @@ Task<Reply> write(Ctx ctx, session::TargetMode mode, link::Parameter target, std
 }
 
 // Servers without a conversation for each channel hand a message to the one in which its sender is, whichever it names.
-bool reaches(const Tab& tab, std::int64_t channel)
+bool reaches(Tab& tab, std::int64_t channel)
 {
-    return tab.keeps_conversations || tab.own_channel_id <= 0 || tab.own_channel_id == channel;
+    if (tab.keeps_conversations || tab.own_channel_id <= 0)
+        return true;
+    return tab.own_channel_id == channel && !tab.part<OnTheWay>().is_so;
 }
 
 // Some keep such conversations, and deliver like the others all the same. So the first text for another channel is
