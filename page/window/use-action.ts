@@ -1,6 +1,7 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { holdWindowOpen } from '../bridge';
 import { errorText, isImportCancelledError } from '../bridge/errors';
+import { t } from '../i18n';
 import { PageDocument } from '../ui/page-document';
 
 /** What nobody sees any more where it was begun. The store takes it to the log. */
@@ -52,13 +53,18 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
         setBusy(true);
         setError('');
       }
+      const tell = (text: string) => {
+        if (!isShown.current || isEnding) dispatchEvent(new CustomEvent(OUTCOME, { detail: `${name} — ${text}` }));
+      };
       try {
-        return (await action()) !== false;
+        const isDone = (await action()) !== false;
+        if (!isDone) tell(t('common.unsavedChanges')); // its question has gone with the view
+        return isDone;
       } catch (failure) {
         if (isImportCancelledError(failure)) return false;
         const text = errorText(failure) || failureText;
         setError(text);
-        if (!isShown.current || isEnding) dispatchEvent(new CustomEvent(OUTCOME, { detail: `${name} — ${text}` }));
+        tell(text);
         return false;
       } finally {
         letGo();
