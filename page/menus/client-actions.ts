@@ -14,7 +14,7 @@ import { draftPlaceAt } from '../store/drafts';
 import { serverLeft } from '../store/endings';
 import { confirmOwnRights, mayReplaceText } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
-import { prompt, promptToSend } from '../window/prompt';
+import { prompt } from '../window/prompt';
 import {
   type Actions,
   copy,
@@ -60,29 +60,34 @@ function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null)
 async function changeDescription({ node, at, gone }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
   const person = personOf(node, 'infoPanel.description');
-  const question = {
+  await prompt({
     title: t('context.user.description'),
     label: `${t('infoPanel.description')}:`,
     initialValue,
     allowEmpty: true,
     place: draftPlaceAt(at, 'client-description', person.clientUniqueId || person.nickname),
     signal: gone,
-  };
-  await promptToSend(question, async (description) => {
-    if (description === initialValue) return true;
-    const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
-    const isSame = now?.uniqueId === person.clientUniqueId;
-    if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return false;
-    return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+    async send(description) {
+      if (description === initialValue) return true;
+      const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
+      const isSame = now?.uniqueId === person.clientUniqueId;
+      if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return false;
+      return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+    },
   });
 }
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
   const at = here();
-  const request = { ...question, icon: 'client-change_nickname', maxLength: LONGEST_NICKNAME, signal: serverLeft() };
-  await promptToSend(request, async (text) => {
-    const nickname = text.trim();
-    if (nickname !== question.initialValue) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
+  await prompt({
+    ...question,
+    icon: 'client-change_nickname',
+    maxLength: LONGEST_NICKNAME,
+    signal: serverLeft(),
+    async send(text) {
+      const nickname = text.trim();
+      if (nickname !== question.initialValue) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
+    },
   });
 }
 

@@ -1,7 +1,6 @@
 import { t } from '../i18n';
 import { inTurn } from '../lib/asking';
 import { UNTIL_ANSWERED } from '../lib/endings';
-import { keepDraft } from './drafts';
 
 export interface PromptRequest {
   title: string;
@@ -26,17 +25,6 @@ export interface PromptRequest {
 /** Answers null when cancelled. */
 export const { useShown: useShownPrompt, ask: prompt } = inTurn<PromptRequest, string | null>(null);
 export type ShownPrompt = NonNullable<ReturnType<typeof useShownPrompt.getState>['shown']>;
-
-/** What is written stays until it was sent, or given up by the button to cancel; at its `place` also when it ends. */
-export async function promptToSend(request: PromptRequest, send: (text: string) => Promise<unknown>): Promise<void> {
-  let sending: Promise<unknown> | undefined;
-  const text = await prompt({ ...request, send: (text) => (sending = send(text)) });
-  // One that ended with its subject while it was sending leaves the failure to whoever asked.
-  if (text === null && !request.signal.aborted) return;
-  if (!sending) return;
-  await sending;
-  if (request.place) keepDraft(request.place, undefined);
-}
 
 async function copyDialog(label: string, value: string): Promise<boolean> {
   const question = { title: t('common.copy'), label, initialValue: value, readOnly: true, signal: UNTIL_ANSWERED };

@@ -11,7 +11,7 @@ import { draftPlaceAt } from '../../store/drafts';
 import { serverLeft } from '../../store/endings';
 import { openDialog } from '../../window/dialogs';
 import { typeAhead } from '../../window/first-keys';
-import { promptToSend } from '../../window/prompt';
+import { prompt } from '../../window/prompt';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 const openPermissionEditor = (tab: PermissionEditorTab) =>
@@ -63,19 +63,18 @@ export function needing(permission: string, asked: Promise<unknown>): Promise<un
 
 export async function requestTalkPower(): Promise<void> {
   const at = here();
-  const question = {
+  await prompt({
     title: t('menu.self.requestTalkPower'),
     label: t('menu.self.talkPowerMessage'),
     allowEmpty: true,
     maxLength: 2000,
     place: draftPlaceAt(at, 'talk-power'),
     signal: serverLeft(),
-  };
-  await promptToSend(question, (message) =>
-    orvaneInvoke('connection:request-talk-power', { message, ...at }).catch((error) => {
-      throw new Error(refusalText('b_client_request_talker', error));
-    }),
-  );
+    send: (message) =>
+      orvaneInvoke('connection:request-talk-power', { message, ...at }).catch((error) => {
+        throw new Error(refusalText('b_client_request_talker', error));
+      }),
+  });
 }
 
 export async function offerBookmarkMenu(bookmark: Bookmark, x: number, y: number): Promise<void> {

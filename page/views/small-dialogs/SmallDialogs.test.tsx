@@ -11,7 +11,7 @@ import { backEnd } from '../../testing/backEnd';
 import { channel, client, homeTree, serverTree, startConnected } from '../../testing/server';
 import { askForOwnNickname } from '../../menus/client-actions';
 import { ConfirmHost } from '../../ui/confirm';
-import { prompt, promptToSend } from '../../window/prompt';
+import { prompt } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
 import { TextPromptHost } from '../window/TextPromptHost';
 import { SmallDialogs } from './SmallDialogs';
@@ -175,7 +175,7 @@ test('what is written in a prompt that ends by itself waits for the next one', a
   const ask = (signal: AbortSignal) =>
     act(() => {
       const send = async (text: string) => sent.push(text);
-      void promptToSend({ title: 'Description', label: 'Text', initialValue: 'Old', place: 'Kim', signal }, send);
+      void prompt({ title: 'Description', label: 'Text', initialValue: 'Old', place: 'Kim', signal, send });
     });
   const gone = new AbortController();
   ask(gone.signal);

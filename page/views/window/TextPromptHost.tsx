@@ -29,7 +29,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useText(request);
   const [copyFailed, setCopyFailed] = useState(false);
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useAction('', { about: request.title });
   const ready = readOnly || request.allowEmpty || text.trim() !== '';
   useLayoutEffect(() => {
     // Who comes back to their own words goes on with them.
@@ -45,26 +45,27 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     field.current!.select();
   }, [error]);
 
-  function giveUp() {
+  /** What was written has served. */
+  function end(given: string | null) {
     setText(request.initialValue ?? '');
-    answer(null);
+    answer(given);
   }
 
   async function submit() {
     const { send } = request;
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
-    else if (ready && (!send || (await run(() => send(text))))) answer(text);
+    else if (ready && (!send || (await run(() => send(text))))) end(text);
   }
 
   return (
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={() => busy || giveUp()}
+      onClose={() => busy || end(null)}
       onSubmit={submit}
       footer={
         <>
-          <Button disabled={busy} onClick={giveUp}>
+          <Button disabled={busy} onClick={() => end(null)}>
             {readOnly ? t('common.close') : t('common.cancel')}
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !ready}>
