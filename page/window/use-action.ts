@@ -1,5 +1,5 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { holdWindowOpen } from '../bridge';
+import { holdWindowOpen, leaveWindow } from '../bridge';
 import { errorText, isImportCancelledError } from '../bridge/errors';
 import { t } from '../i18n';
 import { PageDocument } from '../ui/page-document';
@@ -86,5 +86,7 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
     },
     [begin],
   );
-  return { busy, error, setError, run };
+  /** For its end: closes the window, unless that has been opened on something else meanwhile. */
+  const leave = useCallback(async () => void (isShown.current && (await leaveWindow())), []);
+  return { busy, error, setError, run, leave };
 }

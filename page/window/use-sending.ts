@@ -1,16 +1,14 @@
 import { useAction } from './use-action';
-import { useCloseWhenDone } from './use-window';
 
 /** For a window that sends one thing and is done. `onDone` is called when that was sent. */
 export function useSending(onDone: () => void) {
   const action = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
   return {
     ...action,
     async send(work: () => Promise<unknown>): Promise<void> {
       if (!(await action.run(work))) return;
       onDone();
-      await closeWhenDone();
+      await action.leave();
     },
   };
 }

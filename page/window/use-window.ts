@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { closeWindow, holdWindowOpen, leaveWindow, orvaneSend } from '../bridge';
+import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
 
 /** What the view calls its window; "" until it does. */
 export const useOwnTitle = create(() => '');
@@ -35,18 +35,6 @@ export function useOnFocus(act: () => unknown): void {
     const run = () => void newest.current();
     window.addEventListener('focus', run);
     return () => window.removeEventListener('focus', run);
-  }, []);
-}
-
-/** For the end of an action: closes the window, unless it has been opened on something else meanwhile. */
-export function useCloseWhenDone(): () => Promise<void> {
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
-  return useCallback(async () => {
-    if (isShown.current) await leaveWindow();
   }, []);
 }
 

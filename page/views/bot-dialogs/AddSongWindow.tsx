@@ -7,7 +7,7 @@ import { useServerForm, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { useSending } from '../../window/use-sending';
-import { useCloseWhenDone, useEscapeClosesWindow } from '../../window/use-window';
+import { useEscapeClosesWindow } from '../../window/use-window';
 
 export default function AddSongWindow() {
   const { t } = useI18n();
@@ -15,8 +15,7 @@ export default function AddSongWindow() {
   const { at, call } = useWindowConnection();
   const [typed, setTyped] = useServerForm<string>(['song', botId], '');
   const url = typed.trim();
-  const { busy, error, run, send } = useSending(() => setTyped(''));
-  const closeWhenDone = useCloseWhenDone();
+  const { busy, error, run, send, leave } = useSending(() => setTyped(''));
   useEscapeClosesWindow();
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
@@ -35,7 +34,7 @@ export default function AddSongWindow() {
       const files = { channelId: channel.id, channelName: channel.name, pickAudioForBotId: botId, botDatabaseId };
       await orvaneInvoke('app:open-channel-files-window', { ...files, ...at });
     });
-    if (isOpen) await closeWhenDone();
+    if (isOpen) await leave();
   };
 
   return (

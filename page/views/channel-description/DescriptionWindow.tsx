@@ -11,7 +11,7 @@ import { type ConnectionCall, useServerForm, useWindowConnection } from '../../w
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useWindow, useOnFocus } from '../../window/use-window';
+import { useWindow, useOnFocus } from '../../window/use-window';
 import { isStillMeant } from '../shared/meant-channel';
 import { insert, type Selected, wrap } from './wrap';
 
@@ -55,8 +55,7 @@ function Editor({ state, loading }: EditorProps) {
   const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId, name];
   const [text, setText] = useServerForm(about, state.initialDescription);
   const { call, connected } = useWindowConnection();
-  const { busy, error, run } = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
+  const { busy, error, run, leave } = useAction('', { holdsWindow: true });
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
   const coloured = useRef<{ before: Selected; text: string }>();
@@ -120,7 +119,7 @@ function Editor({ state, loading }: EditorProps) {
 
   async function submit() {
     const isSaved = await run(async () => !(isInForm && (await giveToForm())) && save());
-    if (isSaved) await closeWhenDone();
+    if (isSaved) await leave();
   }
 
   const preview = () =>

@@ -8,7 +8,7 @@ import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { Unsaved } from '../shared/Unsaved';
 import { LABELS } from './form';
 import { AdvancedTab, AudioTab, PermissionsTab, StandardTab } from './tabs';
@@ -69,8 +69,7 @@ function ChannelEditor() {
   const channel = useChannel();
   const { isNew, givenName, name, draft, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');
-  const { busy, error, setError, run } = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
+  const { busy, error, setError, run, leave } = useAction('', { holdsWindow: true });
 
   const server = useServerInfo();
   const { data: properties } = useConnectionLoader((call) => call('connection:get-editable-server-properties'));
@@ -97,7 +96,7 @@ function ChannelEditor() {
   async function saveAndClose() {
     if (!ready || !(await save())) return;
     if (isNew) draft.reset();
-    await closeWhenDone();
+    await leave();
   }
 
   // Only the server knows the description and the powers: before its answer they look empty.

@@ -7,7 +7,7 @@ import { mayReplaceText } from '../../ui/confirm';
 import { useServerForm, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
@@ -109,8 +109,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const [tab, setTab] = useState<TabName>('general');
   const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}));
   const { call, connected } = connection;
-  const { busy, error, run } = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
+  const { busy, error, run, leave } = useAction('', { holdsWindow: true });
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
   const { changed } = draft;
@@ -137,7 +136,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
     });
 
   async function saveAndClose() {
-    if (await save()) await closeWhenDone();
+    if (await save()) await leave();
   }
 
   return (
