@@ -9,6 +9,9 @@ export interface PromptRequest {
   message?: string;
   icon?: string;
   type?: string;
+  placeholder?: string;
+  /** Offers the user's own texts for that. */
+  presets?: 'away' | 'kick' | 'ban';
   maxLength?: number;
   allowEmpty?: boolean;
   /** Shows the value for copying. */

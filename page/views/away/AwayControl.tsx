@@ -1,67 +1,46 @@
-import { type MouseEvent, useState } from 'react';
+import type { MouseEvent } from 'react';
 import type { Visit } from '../../contract';
 import { t, useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { readText, writeSetting } from '../../lib/settings';
 import { entry, separator, showMenu } from '../../menus/show';
 import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-presets';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { here } from '../../store/access';
 import { serverLeft } from '../../store/endings';
-import { FormButtons, IconButton, TextField } from '../../ui';
-import { Modal } from '../../ui/Modal';
+import { IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { draftPlace, useForm } from '../../window/drafts';
+import { draftPlace } from '../../window/drafts';
+import { prompt } from '../../window/prompt';
 import './away.css';
-import { NotSentYet } from '../shared/NotSentYet';
-import { PresetPicker } from '../shared/PresetPicker';
 
 const PRESETS_IN_MENU = 8;
 
 const setAway = (value: boolean | string, where: { all?: boolean; at?: Visit } = {}) =>
   void mainStore().setAway(value, where).catch(mainStore().pushError);
 
-/** `at`: the server that it was opened for, whichever is shown when it is sent. */
-function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onClose(): void }) {
-  const { t } = useI18n();
+async function askForMessage(all: boolean): Promise<void> {
+  const at = here(); // whichever server is shown when it is sent
   const { away } = mainStore();
-  const [current] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
-  const [message, setMessage] = useForm<string>(draftPlace(null, 'away'), current);
-
-  function close() {
-    setMessage(current);
-    onClose();
-  }
-
-  function submit() {
-    // Plain away falls back on the stored message, which is the one that the user has just removed.
-    if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
-    setAway(message.trim() || true, { all, at });
-    close();
-  }
-
-  return (
-    <Modal
-      title={t('away.messageTitle')}
-      icon="client-away"
-      onClose={close}
-      onSubmit={submit}
-      footer={<FormButtons label={t('common.ok')} onCancel={close} />}
-    >
-      <NotSentYet />
-      <TextField
-        autoFocus
-        label={t('away.messagePrompt')}
-        placeholder={t('away.messagePlaceholder')}
-        maxLength={255}
-        value={message}
-        onChange={setMessage}
-      />
-      <PresetPicker category="away" variant="list" onPick={setMessage} />
-    </Modal>
-  );
+  const message = await prompt({
+    title: t('away.messageTitle'),
+    icon: 'client-away',
+    label: t('away.messagePrompt'),
+    placeholder: t('away.messagePlaceholder'),
+    initialValue: typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''),
+    allowEmpty: true,
+    maxLength: 255,
+    presets: 'away',
+    place: draftPlace(null, 'away'),
+    signal: UNTIL_ANSWERED,
+  });
+  if (message === null) return;
+  // Plain away falls back on the stored message, which is the one that the user has just removed.
+  if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
+  setAway(message.trim() || true, { all, at });
 }
 
-async function showAwayMenu(below: DOMRect, askForMessage: (all: boolean) => void): Promise<void> {
+async function showAwayMenu(below: DOMRect): Promise<void> {
   const away = mainStore().away !== false;
   const icon = away ? 'present' : 'away';
   const groups: [label: string, icon: string | undefined, act: () => void][][] = [
@@ -91,9 +70,8 @@ export function AwayControl() {
   const { t } = useI18n();
   const away = useMainStore((state) => state.away !== false);
   const disabled = useConnectedId() === null;
-  const [asking, setAsking] = useState<{ all: boolean; at: Visit }>();
   const openMenu = ({ currentTarget }: MouseEvent) =>
-    showAwayMenu(currentTarget.parentElement!.getBoundingClientRect(), (all) => setAsking({ all, at: here() }));
+    showAwayMenu(currentTarget.parentElement!.getBoundingClientRect());
 
   return (
     <div className="away-control">
@@ -114,7 +92,6 @@ export function AwayControl() {
       >
         <SpriteIcon id="client-arrow_down" size={10} />
       </IconButton>
-      {asking && <AwayMessageDialog {...asking} onClose={() => setAsking(undefined)} />}
     </div>
   );
 }

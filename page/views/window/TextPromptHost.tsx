@@ -6,6 +6,7 @@ import { useForm } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
 import { NotSentYet } from '../shared/NotSentYet';
+import { PresetPicker } from '../shared/PresetPicker';
 
 async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   try {
@@ -81,6 +82,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
         autoFocus
         label={request.label}
         type={request.type ?? 'text'}
+        placeholder={request.placeholder}
         maxLength={request.maxLength}
         readOnly={readOnly}
         disabled={busy}
@@ -89,6 +91,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
         value={text}
         onChange={setText}
       />
+      {request.presets && <PresetPicker category={request.presets} variant="list" onPick={setText} />}
     </Modal>
   );
 }
