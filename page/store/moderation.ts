@@ -31,7 +31,6 @@ export type BanKinds = Record<'uid' | 'ip' | 'hwid' | 'name', boolean>;
 export const MAX_REASON = 255;
 
 const NO_REQUESTS = {
-  channelPasswordRequest: null as { channelId: string; channelName: string } | null,
   pokeSendTarget: null as ClientTarget | null,
   kickRequest: null as KickRequest | null,
   banRequest: null as BanRequest | null,
@@ -45,7 +44,6 @@ export const moderationSlice = {
   openPokeSend: (pokeSendTarget: ClientTarget): void => showRequest({ pokeSendTarget }),
   openKickRequest: (kickRequest: KickRequest): void => showRequest({ kickRequest }),
   openBanRequest: (banRequest: BanRequest): void => showRequest({ banRequest }),
-  clearChannelPasswordRequest: (): void => set({ channelPasswordRequest: null }),
   clearPokeSendTarget: (): void => set({ pokeSendTarget: null }),
   clearKickRequest: (): void => set({ kickRequest: null }),
   clearBanRequest: (): void => set({ banRequest: null }),
@@ -181,14 +179,27 @@ function reportSwitchFailure(error: unknown): void {
   else showToast(message);
 }
 
-/** Throws only when a password was given, for the dialog that asked for it. */
+const askForPassword = (channel: string, more?: Partial<PromptRequest>) =>
+  promptForConnection({
+    title: t('channelPassword.title'),
+    icon: 'client-channel_private',
+    label: t('channelPassword.prompt', { channel }),
+    type: 'password',
+    ...more,
+  });
+
+/** Throws only when a password was given, for the prompt that asked for it. */
 async function joinChannel(channelId: string, password?: string): Promise<void> {
   const { tree, selectedNodeId } = get();
   const channel = findNode(tree, channelId);
   const channelName = channel ? channelLabel(channel) : channelId;
-  const askForPassword = () => set({ channelPasswordRequest: { channelId, channelName } });
+  const ask = () =>
+    void askForPassword(channelName, {
+      submitLabel: t('channelPassword.join'),
+      send: (typed) => joinChannel(channelId, typed),
+    });
   const isThere = ownChannelId(tree) === channelId;
-  if (!password && !isThere && hasFlag(channel, 'password')) return askForPassword();
+  if (!password && !isThere && hasFlag(channel, 'password')) return ask();
   const stillHere = sameConnection();
   // Not with the answer: that may come when the user has long turned to something else.
   if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
@@ -197,22 +208,15 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
     await orvaneInvoke('connection:join-channel', { channelId, password, ...here() });
   } catch (error) {
     const { kind, message } = explained(error);
-    if (password) throw new Error(message);
-    return kind === 'password' && stillHere() ? askForPassword() : reportSwitchFailure(error);
+    if (password) throw new Error(message || t('channelPassword.joinFailed'));
+    return kind === 'password' && stillHere() ? ask() : reportSwitchFailure(error);
   }
-  if (stillHere() && get().channelPasswordRequest?.channelId === channelId) set({ channelPasswordRequest: null });
 }
 
 async function moveClientsToChannel(people: Person[], channelId: string, at: Visit): Promise<void> {
   if (people.length === 0) return;
   const channel = findNode(get().tree, channelId);
-  const password = hasFlag(channel, 'password')
-    ? await promptForConnection({
-        title: t('channelPassword.title'),
-        label: t('channelPassword.prompt', { channel: channel && channelLabel(channel) }),
-        type: 'password',
-      })
-    : undefined;
+  const password = hasFlag(channel, 'password') ? await askForPassword(channelLabel(channel!)) : undefined;
   if (password === null) return;
   const { selectedNodeIds } = get();
   set({ selectedNodeIds: [] });

@@ -5,6 +5,7 @@ import { setContactStatus } from '../services/contacts/contacts';
 import { findNode } from '../services/tree/nodes';
 import { backEnd } from '../testing/backEnd';
 import { channel, client, homeTree, lateAnswer, serverTree, settled, startConnected } from '../testing/server';
+import { useShownPrompt } from '../window/prompt';
 
 const sendTree = (tree: TreeNode[]) => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
 
@@ -116,18 +117,20 @@ test('of several who are chosen, those who stay remain so, also when the last ch
 });
 
 test.each([
-  [781, { channelPasswordRequest: { channelName: 'Lobby' }, eventLog: [] }],
+  [781, { eventLog: [] }],
   [777, { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
-  [768, { channelPasswordRequest: null, eventLog: [{ text: 'refused' }] }],
+  [768, { eventLog: [{ text: 'refused' }] }],
 ])('a join refused with %i', async (id, outcome) => {
   sendTree(serverTree(channel(1, 'Lobby'), channel(2, 'Vault', [client(1, 'Me', ['self'])], ['password'])));
   backEnd.answer('connection:join-channel', () => Promise.reject(Object.assign(new Error('refused'), { id })));
   await mainStore().joinChannel('ch-1');
   expect(mainStore()).toMatchObject(outcome);
+  const asked = useShownPrompt.getState().shown;
+  expect(asked?.label.includes('Lobby') ?? false).toBe(id === 781);
+  asked?.answer(null);
   // Who is there already needs no password and no way.
-  mainStore().clearChannelPasswordRequest();
   await mainStore().joinChannel('ch-2');
-  expect(mainStore().channelPasswordRequest).toBeNull();
+  expect(useShownPrompt.getState().shown).toBeNull();
   expect(backEnd.sent('connection:join-channel')).toHaveLength(1);
 });
 

@@ -9,7 +9,7 @@ import { hasRoute } from '../../window/windows';
 import { ClientVolumeDialog } from './ClientVolumeDialog';
 import { DisconnectNoticeDialog } from './DisconnectNoticeDialog';
 import { PokeButtons, PokeList } from './PokeList';
-import { BanDialog, ChannelPasswordDialog, KickDialog, PokeDialog } from './requests';
+import { BanDialog, KickDialog, PokeDialog } from './requests';
 import './small-dialogs.css';
 
 const WhisperListsDialog = lazy(() => import('../whisper-lists/WhisperListsDialog'));
@@ -62,7 +62,6 @@ function WhisperLists() {
 export function SmallDialogs() {
   return (
     <>
-      <While field="channelPasswordRequest" show={ChannelPasswordDialog} />
       <While field="kickRequest" show={KickDialog} />
       <While field="banRequest" show={BanDialog} />
       <While field="volumeDialogTarget" show={ClientVolumeDialog} />

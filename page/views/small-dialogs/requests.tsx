@@ -1,4 +1,4 @@
-// The dialogs that complete a join, a poke, a kick or a ban.
+// The dialogs that complete a poke, a kick or a ban.
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
@@ -20,31 +20,6 @@ import { useForm } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
-
-export function ChannelPasswordDialog({ channelId, channelName }: { channelId: string; channelName: string }) {
-  const { t } = useI18n();
-  const [password, setPassword] = useState('');
-  return (
-    <ActionDialog
-      title={t('channelPassword.title')}
-      icon="client-channel_private"
-      confirmLabel={t('channelPassword.join')}
-      ready={password !== ''}
-      failureText={t('channelPassword.joinFailed')}
-      written={channelName}
-      act={() => mainStore().joinChannel(channelId, password)}
-      onClose={mainStore().clearChannelPasswordRequest}
-    >
-      <TextField
-        autoFocus
-        type="password"
-        label={t('channelPassword.prompt', { channel: channelName })}
-        value={password}
-        onChange={setPassword}
-      />
-    </ActionDialog>
-  );
-}
 
 /** What is written about somebody waits for them, also when they or the user have left the server. */
 function usePersonForm<Form extends string | object>(what: string, person: BanRequest, empty: Form) {
