@@ -8,7 +8,6 @@ import { I18nProvider, textsLoaded } from './i18n';
 import { startAppearance } from './services/appearance/themes';
 import { followEventLog } from './store';
 import { ConfirmHost } from './ui/confirm';
-import { NicknamePromptHost } from './views/connect/NicknamePrompt';
 import { ContextMenuHost } from './views/context-menu/ContextMenu';
 import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
@@ -60,7 +59,6 @@ function start(): void {
         <ResizeEdges />
         <Toast />
         <TextPromptHost />
-        <NicknamePromptHost />
         <ConfirmHost />
         <ContextMenuHost />
       </I18nProvider>

@@ -3,7 +3,8 @@ import { mainStore, promptForConnection } from '.';
 import { here } from './access';
 import { TREE_CACHE_KEY } from '../lib/settings';
 import { findContact, upsertContact } from '../services/contacts/contacts';
-import { lastNickname, useNicknamePrompt } from '../services/profiles/nickname';
+import { lastNickname } from '../services/profiles/nickname';
+import { useShownPrompt } from '../window/prompt';
 import { backEnd } from '../testing/backEnd';
 import {
   answerAsServer,
@@ -139,7 +140,7 @@ describe('with no tab open', () => {
 
   test('a placeholder nickname is asked for once and names the identity; cancelling connects nothing', async () => {
     const answers = [null, 'Robin'];
-    onTestFinished(useNicknamePrompt.subscribe(({ shown }) => shown?.answer(answers.shift()!)));
+    onTestFinished(useShownPrompt.subscribe(({ shown }) => shown?.answer(answers.shift()!)));
     expect(await mainStore().connectBookmark(bookmark('b', 'another orvane USER'))).toBe(false);
     await mainStore().applyConnectUrl({ address: 'b', privilegeKey: 'key', password: null });
     expect(backEnd.sent('connection:connect')).toEqual([

@@ -104,7 +104,7 @@ const stateFields = (state: ConnectionState) => ({ connectionState: state, statu
 
 /** Nothing when the user cancels. */
 export async function askForNickname(identityId?: string): Promise<string | undefined> {
-  const nickname = await askNickname(lastNickname());
+  const nickname = await askNickname();
   if (nickname) await applyNicknameToIdentity(nickname, identityId).catch(() => {});
   return nickname;
 }

@@ -14,6 +14,8 @@ export interface PromptRequest {
   presets?: 'away' | 'kick' | 'ban';
   maxLength?: number;
   allowEmpty?: boolean;
+  /** It can't be cancelled. */
+  isRequired?: boolean;
   /** Shows the value for copying. */
   readOnly?: boolean;
   submitLabel?: string;

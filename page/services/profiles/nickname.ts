@@ -1,6 +1,8 @@
 import { orvaneInvoke } from '../../bridge';
-import { inTurn } from '../../lib/asking';
+import { t } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { readText, writeSetting } from '../../lib/settings';
+import { prompt, type PromptRequest } from '../../window/prompt';
 
 export const LONGEST_NICKNAME = 30;
 export const FALLBACK_NICKNAME = 'Another Orvane user';
@@ -38,9 +40,25 @@ export function rememberNickname(name: string): void {
   if (!isPlaceholderNickname(name)) writeSetting(LAST_NICKNAME_KEY, name.trim());
 }
 
-const { useShown, ask } = inTurn<{ initial: string; signal?: AbortSignal }, string | null>(null);
-export const useNicknamePrompt = useShown;
-export const askNickname = async (initial: string) => (await ask({ initial }))?.trim() || undefined;
+/** Nothing when the user cancels. */
+export async function askNickname({ send, ...more }: Partial<PromptRequest> = {}): Promise<string | undefined> {
+  const typed = await prompt({
+    title: t('nicknamePrompt.title'),
+    icon: 'client-change_nickname',
+    message: t('nicknamePrompt.description'),
+    label: t('nicknamePrompt.nickname'),
+    placeholder: t('nicknamePrompt.placeholder'),
+    initialValue: lastNickname(),
+    maxLength: LONGEST_NICKNAME,
+    async send(text) {
+      if (isPlaceholderNickname(text)) throw new Error(t('nicknamePrompt.errorRequired'));
+      await send?.(text);
+    },
+    signal: UNTIL_ANSWERED,
+    ...more,
+  });
+  return typed?.trim() || undefined;
+}
 
 /** Remembers the nickname, and names the identity after it unless that has a real name. */
 export async function applyNicknameToIdentity(nickname: string, identityId?: string): Promise<void> {

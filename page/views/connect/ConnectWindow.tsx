@@ -12,13 +12,13 @@ import {
   isForumProfile,
 } from '../../services/profiles/identities';
 import {
-  applyNicknameToIdentity,
   firstRealNickname,
   isPlaceholderNickname,
   lastNickname,
   LONGEST_NICKNAME,
 } from '../../services/profiles/nickname';
 import { mainStore, useMainStore } from '../../store';
+import { askForNickname } from '../../store/connection';
 import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
 import {
   activeAudioProfile,
@@ -26,10 +26,10 @@ import {
   audioProfileName,
   audioProfiles,
 } from '../../voice-control/audio-profiles';
+import { useShownPrompt } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
-import { NicknamePrompt } from './NicknamePrompt';
 import { useWindowFits } from './fit-window';
 
 const LAST_ADDRESS_KEY = 'orvane.connect.lastAddress';
@@ -87,9 +87,9 @@ function ConnectForm(start: Start) {
   const [first] = useState(() => firstFields(start));
   const [fields, setFields] = useState(first);
   const [showsMore, setShowsMore] = useState(false);
-  const [asking, setAsking] = useState<{ newTab: boolean } | null>(null);
+  const isAsking = useShownPrompt(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
-  useWindowFits(form, asking !== null);
+  useWindowFits(form, isAsking);
   // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
   useLayoutEffect(() => form.current!.querySelector('input')!.select(), []);
 
@@ -113,7 +113,7 @@ function ConnectForm(start: Start) {
   function connect(newTab: boolean, nickname = fields.nickname) {
     const address = fields.address.trim();
     if (!address) return setError(t('connect.errorAddressRequired'));
-    if (!useForumIdentity && isPlaceholderNickname(nickname)) return setAsking({ newTab });
+    if (!useForumIdentity && isPlaceholderNickname(nickname)) return void askFirst(newTab);
     void run(async () => {
       const begun = await mainStore().connect({
         ...fields,
@@ -133,11 +133,11 @@ function ConnectForm(start: Start) {
     });
   }
 
-  async function takeNickname(nickname: string) {
+  async function askFirst(newTab: boolean) {
+    const nickname = await askForNickname(fields.identityId);
+    if (!nickname) return;
     change({ nickname });
-    await applyNicknameToIdentity(nickname, fields.identityId);
-    setAsking(null);
-    connect(asking!.newTab, nickname);
+    connect(newTab, nickname);
   }
 
   const isConnected = state === 'connected';
@@ -195,7 +195,6 @@ function ConnectForm(start: Start) {
           </Button>
         </Row>
       </form>
-      {asking && <NicknamePrompt initial={fields.nickname} onConfirm={takeNickname} onCancel={() => setAsking(null)} />}
     </div>
   );
 }

@@ -1,11 +1,10 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
-import { askNickname } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import ConnectWindow from './ConnectWindow';
-import { NicknamePromptHost } from './NicknamePrompt';
+import { TextPromptHost } from '../window/TextPromptHost';
 
 const ADDRESS = 'Server address or nickname';
 
@@ -19,13 +18,16 @@ beforeEach(() => {
 
 test('without a nickname it asks for one, names the identity after it and connects', async () => {
   withIdentities('Orvane Yorn');
-  showInEnglish(<ConnectWindow />);
+  showInEnglish([<ConnectWindow key={0} />, <TextPromptHost key={1} />]);
   await press('Connect');
   await screen.findByText('Please enter a server address.');
   await fillIn(ADDRESS, ' voice.example ');
   await press('More');
   await fillIn('One-time privilege key', '  ');
   await press('Connect');
+  await fillIn('Nickname', 'Orvane User');
+  await press('OK');
+  await screen.findByText('Please enter a nickname of your own.');
   await fillIn('Nickname', 'Ada');
   await press('OK');
 
@@ -66,11 +68,4 @@ test('what is typed replaces the last address, and a focus that is told late lea
   expect(marksOnFocus()).toBe(true);
   await fillIn(ADDRESS, 'voi');
   expect(marksOnFocus()).toBe(false);
-});
-
-test('any window can ask for a nickname; a second question ends the first', async () => {
-  showInEnglish(<NicknamePromptHost />);
-  const [first, second] = [askNickname(''), askNickname('Ada')];
-  await press('OK');
-  expect([await first, await second]).toEqual([undefined, 'Ada']);
 });

@@ -7,7 +7,7 @@ const AROUND_PROMPT = 34; // with its border
 export function useWindowFits(form: RefObject<HTMLElement>, promptIsOpen: boolean): void {
   useEffect(() => {
     const element = form.current!;
-    const prompt = document.querySelector<HTMLElement>('.nickname-prompt > form');
+    const prompt = document.querySelector<HTMLElement>('.modal > form');
     let asked = 0;
     const fit = () => {
       const titleBar = document.querySelector<HTMLElement>('.yorn-window-titlebar')?.offsetHeight ?? 0;

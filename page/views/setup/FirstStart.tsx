@@ -3,10 +3,14 @@ import { orvaneInvoke } from '../../bridge';
 import { readFlag, writeSetting } from '../../lib/settings';
 import { storedDevice } from '../../services/audio/preferences';
 import { defaultIdentityId } from '../../services/profiles/identities';
-import { applyNicknameToIdentity, isPlaceholderNickname, lastNickname } from '../../services/profiles/nickname';
+import {
+  applyNicknameToIdentity,
+  askNickname,
+  isPlaceholderNickname,
+  lastNickname,
+} from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { isAnywhere } from '../../store/access';
-import { NicknamePrompt } from '../connect/NicknamePrompt';
 import { SetupWizard } from './SetupWizard';
 
 const COMPLETED_KEY = 'orvane.settings.setup.completed';
@@ -44,6 +48,15 @@ export function FirstStart() {
     return () => clearTimeout(timer);
   }, []);
 
+  const asks = need === 'nickname' && !isBusy;
+  useEffect(() => {
+    if (!asks) return;
+    const aside = new AbortController();
+    const send = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
+    void askNickname({ isRequired: true, send, signal: aside.signal });
+    return () => aside.abort();
+  }, [asks]);
+
   function finishWizard() {
     writeSetting(COMPLETED_KEY, 1);
     setNeed(null);
@@ -52,7 +65,5 @@ export function FirstStart() {
 
   // Whoever came by a link has an open microphone, and must reach its button. Then they read why they are out.
   if (need === 'wizard') return <SetupWizard isAside={isBusy} onFinished={finishWizard} />;
-  if (isBusy) return null;
-  const takeNickname = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
-  return need && <NicknamePrompt initial="" onConfirm={takeNickname} />;
+  return null;
 }

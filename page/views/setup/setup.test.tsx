@@ -5,6 +5,7 @@ import { backEnd } from '../../testing/backEnd';
 import { tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
+import { TextPromptHost } from '../window/TextPromptHost';
 import { FirstStart } from './FirstStart';
 
 const COMPLETED = 'orvane.settings.setup.completed';
@@ -48,7 +49,7 @@ test('the wizard covers neither a server that a link has led to nor why it was l
 test('an earlier user without a name is only asked for one, and must answer', async () => {
   withIdentities('Standard Identity');
   localStorage.setItem('orvane.settings.audio.inputDeviceId', 'ma-USB');
-  showInEnglish(<FirstStart />);
+  showInEnglish([<FirstStart key={0} />, <TextPromptHost key={1} />]);
   await fillIn('Nickname', 'Ada');
   expect(screen.queryByRole('button', { name: /Cancel|Close/ })).toBeNull();
   await press('OK');

@@ -62,13 +62,15 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={() => busy || end(null)}
+      onClose={request.isRequired ? undefined : () => busy || end(null)}
       onSubmit={submit}
       footer={
         <>
-          <Button disabled={busy} onClick={() => end(null)}>
-            {readOnly ? t('common.close') : t('common.cancel')}
-          </Button>
+          {!request.isRequired && (
+            <Button disabled={busy} onClick={() => end(null)}>
+              {readOnly ? t('common.close') : t('common.cancel')}
+            </Button>
+          )}
           <Button type="submit" variant="primary" disabled={busy || !ready}>
             {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
           </Button>
