@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
+import { useKnowsServer } from '../window/connection';
 import { useOpening } from '../window/route';
 
 interface Route {
@@ -38,8 +39,10 @@ export function viewOf(route: string): ComponentType {
   const { load, remounts } = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)))!;
   const loading = load();
   const View = lazy(() => loading);
+  const useReady = route ? useKnowsServer : () => true;
   return () => {
     const { hash } = useOpening();
+    if (!useReady()) return null;
     return (
       <Suspense>
         <View key={remounts ? hash : ''} />

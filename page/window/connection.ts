@@ -1,6 +1,6 @@
 // The server that this window shows: the one that its route names, else the active one. Whatever a window asks, sends
 // and hears goes through here, so that none acts on another server than the one it shows.
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { create } from 'zustand';
 import { isOrvaneAvailable, leaveWindow, orvaneFollow, orvaneInvoke, orvaneOn } from '../bridge';
 import type {
@@ -17,13 +17,15 @@ import type {
 } from '../contract';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
-import { draftPlace, holdsDraft, moveDraft, useForm } from './drafts';
+import { draftPlace, holdsDraft, useForm } from './drafts';
 import { type Opening, openingNow, useOpening } from './route';
 import { allDone } from './use-action';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
 const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
+
+const NOWHERE: ConnectionsSnapshot = { connections: [], activeConnectionId: null };
 
 const hasServer = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
 const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
@@ -40,7 +42,7 @@ function endUnlessUsed(): void {
 
 function follow(): () => void {
   users++;
-  stopFollowing ??= orvaneFollow('connection:on-connections-changed', ['connection:list'], take);
+  stopFollowing ??= orvaneFollow('connection:on-connections-changed', ['connection:list'], take, () => take(NOWHERE));
   return () => {
     users--;
     queueMicrotask(endUnlessUsed); // a view that takes this one's place goes on with what is known
@@ -178,17 +180,19 @@ export function useWindowConnection(): WindowConnection {
   };
 }
 
+/** A view begins with it: what is written in a form belongs to a server from the first letter on. */
+export function useKnowsServer(): boolean {
+  useEffect(follow, []);
+  return useKnown(({ snapshot }) => snapshot !== null);
+}
+
 /** A form about something on the window's server. It is kept for the server and for who writes there. */
 export function useServerForm<Form extends string | object>(
   about: readonly (string | number | null | undefined)[],
   empty: Form,
 ) {
   const { tab } = useWindowConnection();
-  const place = draftPlace(tab, ...about);
-  const placeBefore = draftPlace(null, ...about);
-  // The first letters may come before the first answer about the connections.
-  useLayoutEffect(() => moveDraft(placeBefore, place), [placeBefore, place]);
-  return useForm(place, empty);
+  return useForm(draftPlace(tab, ...about), empty);
 }
 
 /** Tells whether an event is about the window's connection. */
