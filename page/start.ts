@@ -6,10 +6,9 @@ import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
 import { drawDropDowns } from './ui/drop-downs';
 import { keepAim } from './window/aim';
-import { keepFirstKeys, passKeysAhead } from './window/first-keys';
+import { hasFirstField, keepFirstKeys, passKeysAhead } from './window/first-keys';
 import { installErrorReporting } from './window/renderer-errors';
 import { keepRepeatsTogether } from './window/repeats';
-import { routeOf } from './window/route';
 
 installBridge();
 migrateLegacyKeys();
@@ -20,5 +19,5 @@ keepRepeatsTogether();
 keepAim();
 drawDropDowns();
 installUndo();
-if (routeOf() === 'connect') keepFirstKeys();
+if (hasFirstField(location.hash)) keepFirstKeys();
 else passKeysAhead();

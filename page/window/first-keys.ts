@@ -96,6 +96,12 @@ function press(key: string): void {
   }
 }
 
+/** Windows that begin with a field to type into, and have the focus there as soon as they stand. */
+export const hasFirstField = (hash: string) =>
+  /^#(connect|profile-create|permission-group-(create|rename)|dialog\/(bot-add-song|admin-tool.*mode=\w+Form))/.test(
+    hash,
+  );
+
 /** The first field that takes the focus gets what was pressed until then. */
 export function keepFirstKeys(): void {
   const ended = new AbortController();
