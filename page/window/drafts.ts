@@ -6,6 +6,7 @@ import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExt
 import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
 import { isSame, isSecret } from '../lib/compare';
+import { keepInSession, keptInSession } from '../lib/outlive';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
 
@@ -43,6 +44,11 @@ function read(key: string | null): void {
 
 /** Called once, for the life of the window. */
 export function followDrafts(): void {
+  // The last letters before a page ended.
+  for (const key of Object.keys(sessionStorage).filter((key) => key.startsWith(DRAFTS))) {
+    writeSetting(key, keptInSession(key) as string);
+    keepInSession(key, undefined);
+  }
   Object.keys(localStorage).forEach(read);
   window.addEventListener('storage', ({ key }) => read(key));
   // Before the program ends it hides all windows.
@@ -58,17 +64,17 @@ export const draftPlace = (at: Person | null | undefined, ...about: (string | nu
 
 export const draftIn = (place: string) => drafts.get(place);
 
-const unstored = new Set<string>();
+/** As they are to be stored. */
+const unstored = new Map<string, string | null>();
 let due: number | undefined;
 
 const withoutSecrets = (name: string, value: unknown) =>
   isSecret(name) && typeof value === 'string' && value ? null : value;
 
 function store(): void {
-  for (const place of unstored) {
-    const draft = drafts.get(place);
-    const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutSecrets);
+  for (const [place, text] of unstored) {
     if (text !== readText(DRAFTS + place)) writeSetting(DRAFTS + place, text);
+    keepInSession(DRAFTS + place, undefined);
   }
   unstored.clear();
 }
@@ -77,7 +83,9 @@ function store(): void {
 export function keepDraft(place: string, draft: unknown): void {
   if (draft === undefined && !drafts.has(place)) return;
   take(place, draft);
-  unstored.add(place);
+  const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutSecrets);
+  unstored.set(place, text);
+  keepInSession(DRAFTS + place, text);
   clearTimeout(due);
   // What was sent must not come back.
   if (draft === undefined) store();

@@ -21,11 +21,13 @@ test('the rest of a double click or a held Enter does nothing to what a dialog h
     [ok, channel],
     [channel, ok],
   ]) {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab' }));
     mouse(first, CLICK, 1);
     enter(first, false);
     expect(did).toHaveBeenCalledTimes(3);
     mouse(then, [...CLICK, 'dblclick'], 2);
     enter(then, true);
+    enter(then, false); // a trembling hand
     expect(did).toHaveBeenCalledTimes(3);
     mouse(first, [...CLICK, 'dblclick'], 2);
     enter(first, true);
