@@ -24,7 +24,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** A form that sends one command: it can't be changed or closed meanwhile, and stays as it is when that fails. */
+/** A form that sends one command: it can't be changed meanwhile, and stays as it is when that fails. */
 export function ActionDialog({
   title,
   icon,
@@ -51,8 +51,9 @@ export function ActionDialog({
 
   const mayAct = ready && !obstacle;
   const submit = () => mayAct && run(() => act().then(onDone), failureText);
+  /** What is under way goes on: its failure goes to the log, and what was written waits until it has worked. */
   const cancel = () => {
-    onDone?.();
+    if (!busy) onDone?.();
     onClose();
   };
 
@@ -60,9 +61,11 @@ export function ActionDialog({
     <Modal
       title={title}
       icon={icon}
-      onClose={() => busy || cancel()}
+      onClose={cancel}
       onSubmit={submit}
-      footer={<FormButtons label={busy ? '…' : confirmLabel} ready={mayAct} onCancel={cancel} {...{ busy, danger }} />}
+      footer={
+        <FormButtons label={busy ? '…' : confirmLabel} ready={mayAct && !busy} onCancel={cancel} danger={danger} />
+      }
     >
       <NotSentYet />
       <fieldset ref={fields} className="action-fields" disabled={busy}>

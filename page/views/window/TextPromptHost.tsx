@@ -52,6 +52,9 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     answer(given);
   }
 
+  /** What is being sent waits until that has worked. */
+  const cancel = () => (busy ? answer(null) : end(null));
+
   async function submit() {
     const { send } = request;
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
@@ -62,15 +65,11 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={request.isRequired ? undefined : () => busy || end(null)}
+      onClose={request.isRequired ? undefined : cancel}
       onSubmit={submit}
       footer={
         <>
-          {!request.isRequired && (
-            <Button disabled={busy} onClick={() => end(null)}>
-              {readOnly ? t('common.close') : t('common.cancel')}
-            </Button>
-          )}
+          {!request.isRequired && <Button onClick={cancel}>{readOnly ? t('common.close') : t('common.cancel')}</Button>}
           <Button type="submit" variant="primary" disabled={busy || !ready}>
             {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
           </Button>
