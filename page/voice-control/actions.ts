@@ -5,6 +5,7 @@ import { hasFlag, ownNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here, isConnected } from '../store/access';
 import { RECORDING_TOGGLED } from '../store/told';
+import { reportError } from '../window/renderer-errors';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 
@@ -21,8 +22,19 @@ async function toggleMute(): Promise<void> {
   return toggleMuted();
 }
 
+const TREMBLING_MS = 500;
+let leftAt = -Infinity;
+
+/** The next server comes to the front at once: a trembling hand doesn't mean that one. */
+async function disconnect(): Promise<void> {
+  const isTrembling = performance.now() - leftAt < TREMBLING_MS;
+  leftAt = performance.now();
+  if (isTrembling) return reportError('ignored', 'disconnect: another server has just been left');
+  return mainStore().disconnect();
+}
+
 const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
-  disconnect: () => mainStore().disconnect(),
+  disconnect,
   disconnectAll: () => mainStore().disconnectAll(),
   toggleMute,
   muteOn: () => mainStore().setMuted(true, { playSound: true }),

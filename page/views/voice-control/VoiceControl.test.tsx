@@ -194,6 +194,7 @@ test('letters beside an open chat go into its field, and beside a dialog nowhere
 test('Ctrl+D closes one tab', async () => {
   fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true });
   fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true, repeat: true });
+  fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true }); // a trembling hand
   await settled();
   expect(backEnd.sent('connection:disconnect')).toHaveLength(1);
 });
