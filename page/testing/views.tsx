@@ -2,12 +2,18 @@ import { fireEvent, render, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import type { ClientIdentity } from '../contract';
 import { I18nProvider, setLocale } from '../i18n';
+import { useKnowsServer } from '../window/connection';
 import { backEnd } from './backEnd';
 
 export function showInEnglish(view: ReactNode) {
   setLocale('en');
   return render(<I18nProvider>{view}</I18nProvider>);
 }
+
+const WhenServerIsKnown = ({ children }: { children: ReactNode }) => useKnowsServer() && children;
+
+/** As the program draws a window's view: what is written there belongs to a server from the first letter on. */
+export const showWindow = (view: ReactNode) => showInEnglish(<WhenServerIsKnown>{view}</WhenServerIsKnown>);
 
 export async function press(name: string | RegExp, role = 'button'): Promise<void> {
   fireEvent.click(await screen.findByRole(role, { name }));

@@ -5,7 +5,7 @@ import { mainStore } from '../../store';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, tabs } from '../../testing/server';
-import { fillIn, press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showWindow } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import AdminToolWindow from './AdminToolWindow';
 
@@ -13,7 +13,7 @@ async function open(query: string) {
   location.hash = `#dialog/admin-tool?${query}`;
   await settled();
   onTestFinished(() => void (location.hash = ''));
-  showInEnglish(
+  showWindow(
     <>
       <AdminToolWindow />
       <ConfirmHost />

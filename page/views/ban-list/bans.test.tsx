@@ -3,7 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled, tabs } from '../../testing/server';
-import { fillIn, press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showWindow } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import BanListWindow from './BanListWindow';
 
@@ -21,7 +21,7 @@ beforeEach(() => {
 });
 
 async function open() {
-  showInEnglish([<BanListWindow key={0} />, <ConfirmHost key={1} />]);
+  showWindow([<BanListWindow key={0} />, <ConfirmHost key={1} />]);
   await screen.findByText('Kim');
 }
 
@@ -110,7 +110,7 @@ test('a ban that somebody else lifts while it is edited does not become a new on
 
 test('a list that is opened while the connection is restored is not empty, and loads afterwards', async () => {
   backEnd.answer('connection:list', tabs('a', ['a'], 'reconnecting'));
-  showInEnglish(<BanListWindow />);
+  showWindow(<BanListWindow />);
   await screen.findByText('Reconnecting…');
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a')));
   await screen.findByText('Kim');

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, startConnected } from '../../testing/server';
-import { press, showInEnglish } from '../../testing/views';
+import { press, showWindow } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import DescriptionWindow from './DescriptionWindow';
 import { wrap } from './wrap';
@@ -27,7 +27,7 @@ beforeEach(answerAsServer);
 
 test('a live description is previewed, saved and closed; a refusal stays on the screen', async () => {
   backEnd.answer('app:get-channel-description-window-state', state);
-  showInEnglish(<DescriptionWindow />);
+  showWindow(<DescriptionWindow />);
   fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
   await press('Preview');
   backEnd.answer('connection:edit-channel', () => Promise.reject(new Error('refused')));
@@ -45,7 +45,7 @@ test('a live description is previewed, saved and closed; a refusal stays on the 
 test('what somebody else has written meanwhile is replaced only when that is wanted', async () => {
   backEnd.answer('app:get-channel-description-window-state', state);
   backEnd.answer('connection:get-channel-edit-details', { description: 'theirs' });
-  showInEnglish([<DescriptionWindow key={0} />, <ConfirmHost key={1} />]);
+  showWindow([<DescriptionWindow key={0} />, <ConfirmHost key={1} />]);
   fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
   await press('Apply');
   const question = within(await screen.findByRole('alertdialog'));
@@ -59,7 +59,7 @@ test('what somebody else has written meanwhile is replaced only when that is wan
 test('opened again for the same text, it keeps what was typed; for another one it begins anew', async () => {
   const openAgain = () => act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
   backEnd.answer('app:get-channel-description-window-state', state);
-  showInEnglish(<DescriptionWindow />);
+  showWindow(<DescriptionWindow />);
   fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
   await openAgain();
   await act(settled);
@@ -71,7 +71,7 @@ test('opened again for the same text, it keeps what was typed; for another one i
 
 test('of the colours tried in the picker the last one stays, and none when it is cancelled', async () => {
   backEnd.answer('app:get-channel-description-window-state', state);
-  showInEnglish(<DescriptionWindow />);
+  showWindow(<DescriptionWindow />);
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
   const picker = screen.getByLabelText<HTMLInputElement>('Text color');
   const seen = [];
@@ -93,7 +93,7 @@ test('of the colours tried in the picker the last one stays, and none when it is
 test('a form gets its text back, and its editor has no preview', async () => {
   backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's' });
   backEnd.answer('app:apply-channel-description', { ok: true });
-  showInEnglish(<DescriptionWindow />);
+  showWindow(<DescriptionWindow />);
   await press('Apply');
   await act(settled);
   expect(screen.queryByText('Preview')).toBeNull();
@@ -107,7 +107,7 @@ test('when its form has gone, the text goes to the server, or stays for a channe
   backEnd.answer('connection:edit-channel', null);
   for (const channelId of [undefined, 'ch-1']) {
     backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's', channelId });
-    const { unmount } = showInEnglish(<DescriptionWindow />);
+    const { unmount } = showWindow(<DescriptionWindow />);
     await act(settled);
     fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
     await press('Apply');

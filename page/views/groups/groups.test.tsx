@@ -3,7 +3,7 @@ import type { ComponentType } from 'react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
-import { fillIn, press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showWindow } from '../../testing/views';
 import GroupAssignmentWindow from './GroupAssignmentWindow';
 import GroupCreateWindow from './GroupCreateWindow';
 import GroupRenameWindow from './GroupRenameWindow';
@@ -28,7 +28,7 @@ beforeEach(() => {
 async function open(View: ComponentType, query: string) {
   location.hash = `window?connectionId=a&${query}`;
   onTestFinished(() => void (location.hash = ''));
-  showInEnglish(<View />);
+  showWindow(<View />);
   await act(settled);
 }
 

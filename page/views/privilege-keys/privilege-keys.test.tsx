@@ -3,13 +3,13 @@ import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled, startConnected, tabs } from '../../testing/server';
-import { fillIn, press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showWindow } from '../../testing/views';
 import { FirstAdminDialog } from '../main/FirstAdminDialog';
 import PrivilegeKeysWindow from './PrivilegeKeysWindow';
 
 test('a new server asks for its key once, while it is shown, and says when the key is wrong', async () => {
   await startConnected();
-  showInEnglish(<FirstAdminDialog />);
+  showWindow(<FirstAdminDialog />);
   const ask = (connectionId: string) =>
     act(() => backEnd.emit('connection:on-privilege-key-requested', { connectionId, serverName: 'Home' }));
   ask('b');
@@ -38,7 +38,7 @@ test('a key gives a normal group unless told otherwise, and only a changed descr
   const token = '12345678901234567890123';
   backEnd.answer('connection:list-privilege-keys', [{ token, type: 0, groupId: 6, channelId: 0, description: 'Ada' }]);
   backEnd.answer('connection:create-privilege-key', { token: 'fresh' });
-  showInEnglish(<PrivilegeKeysWindow />);
+  showWindow(<PrivilegeKeysWindow />);
   await screen.findByText('1234567890…67890123');
   await press('New key');
   await press('Create key');
@@ -79,7 +79,7 @@ test('what the list lacks is asked for key by key, until the window closes', asy
   backEnd.answer('connection:get-privilege-key-actions', ({ token }) =>
     token === 'two' ? [{ actionId: 1, type: 1, id1: 6, id2: 0, text: '' }] : last.ask(),
   );
-  const { unmount } = showInEnglish(<PrivilegeKeysWindow />);
+  const { unmount } = showWindow(<PrivilegeKeysWindow />);
   await screen.findByText('Crew');
   unmount();
   last.give([]);

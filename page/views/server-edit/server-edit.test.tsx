@@ -3,7 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
-import { fillIn, press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showWindow } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import ServerEditWindow from './ServerEditWindow';
 
@@ -21,7 +21,7 @@ beforeEach(() => {
 test('only changes are sent, and what is typed while they are saved is kept', async () => {
   const answer = lateAnswer();
   backEnd.answer('connection:edit-server', answer.ask);
-  showInEnglish(<ServerEditWindow />);
+  showWindow(<ServerEditWindow />);
   await fillIn('Password', 'secret');
   await userEvent.clear(screen.getByLabelText('Maximum clients'));
   await userEvent.tab();
@@ -46,7 +46,7 @@ test('only changes are sent, and what is typed while they are saved is kept', as
 });
 
 test('a number that is none has to be put right before another tab shows', async () => {
-  showInEnglish(<ServerEditWindow />);
+  showWindow(<ServerEditWindow />);
   await userEvent.type(await screen.findByLabelText('Maximum clients'), '{Control>}a{/Control}-5');
   await userEvent.click(screen.getByRole('tab', { name: 'Security' }));
   screen.getByText('Only digits are understood here');
@@ -60,7 +60,7 @@ test("another administrator's words are replaced only when that is wanted", asyn
       virtualserver_welcomemessage,
     });
   answer('old');
-  showInEnglish([<ServerEditWindow key={0} />, <ConfirmHost key={1} />]);
+  showWindow([<ServerEditWindow key={0} />, <ConfirmHost key={1} />]);
   await fillIn('Welcome message', 'mine');
   answer('theirs');
   await press('OK');
@@ -76,7 +76,7 @@ test("another administrator's words are replaced only when that is wanted", asyn
 
 test('a refusal keeps the window open, and nothing is sent for no change', async () => {
   backEnd.answer('connection:edit-server', () => Promise.reject(new Error('refused')));
-  showInEnglish(<ServerEditWindow />);
+  showWindow(<ServerEditWindow />);
   await fillIn('Server name', 'Hall');
   await press('OK');
   await screen.findByText('refused');
