@@ -92,7 +92,7 @@ void audio_changed(Directory& directory)
         .deafened = active ? active->output_muted() : preferred.output_muted,
         .mic_elsewhere = active && is_open && holder != active && holder->busy(),
         .transmitting = sender != nullptr,
-        .transmitting_connection = directory.transmit,
+        .transmitting_connection = is_open && holder->busy() ? holder->id : "",
         .any_connected = directory.any_connected(),
     };
     for (const TabRef& tab : directory.tabs) {
@@ -112,6 +112,10 @@ void keep_microphone(Tab& tab)
     std::vector<std::string>& claims = tab.directory.microphone;
     if (const auto claim = std::ranges::find(claims, tab.id); claim != claims.end())
         claims.erase(claims.begin(), claim);
+    if (const TabRef shown = tab.directory.active_tab(); shown && shown.get() != &tab && !tab.input_muted()) {
+        shown->log(tab.t("toolbar.heardElsewhere", {{"server", tab.server_title()}}), Level::Warn);
+        shown->queue_sound("microphone.activated");
+    }
 }
 
 void return_microphone(Tab& tab)

@@ -116,10 +116,22 @@ void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& 
     const bool is_news = std::ranges::any_of(wishes, [&](const Wish& wish) {
         return wish.is_shown() && (wish.ends_with_pause || !wish.is_users_own) && are_over(wish);
     });
+    const bool took_microphone =
+        std::ranges::any_of(wishes, [&](const Wish& wish) { return wish.took_microphone && are_over(wish); });
+    const bool was_private = newest_wish(directory, true) != nullptr;
     if (std::erase_if(wishes, are_over) == 0)
         return;
+    const bool is_open = !newest_wish(directory, true);
+    // Open speech goes on where the user looks and has spoken openly, or nowhere.
+    std::vector<std::string>& microphone = directory.microphone;
+    const bool is_elsewhere =
+        !microphone.empty() && (took_microphone || (was_private && microphone.back() != directory.active));
+    if (is_open && is_elsewhere)
+        microphone.clear();
     audio_changed(directory);
-    if (const TabRef sender = directory.find(directory.transmit); is_news && sender && !newest_wish(directory, true)) {
+    if (is_open && is_elsewhere)
+        return say_if_microphone_waits(directory);
+    if (const TabRef sender = directory.find(directory.transmit); is_news && sender && is_open) {
         sender->log(sender->t("log.whisperOver"));
         sender->queue_sound("microphone.activated");
     }
@@ -152,6 +164,12 @@ void begin_whisper(Directory& directory, Wish wish)
     // An earlier one goes on.
     if (wish.listeners.empty() && wish.list_id.empty() && std::ranges::any_of(wishes, is_theirs))
         return warn_of_nobody(directory);
+    // It is the user's hand, so it takes the microphone along if that is on.
+    const TabRef sender = directory.find(directory.transmit), there = wish.tab.lock();
+    const bool takes = wish.is_users_own && sender && there && there->connected() && sender != there;
+    if (takes)
+        directory.microphone = {there->id};
+    wish.took_microphone = takes || std::ranges::any_of(wishes, &Wish::took_microphone);
     std::erase_if(wishes, is_theirs);
     look_up(wish, directory.whispers);
     const bool reaches = reaches_somebody(wish), is_users_own = wish.is_users_own;
@@ -212,8 +230,10 @@ void leave_whispers_elsewhere(Tab& tab)
 {
     std::vector<Wish>& wishes = tab.directory.whispers.wishes;
     auto is_elsewhere = [&](const Wish& wish) { return wish.tab.lock().get() != &tab; };
-    for (Wish& wish : wishes)
+    for (Wish& wish : wishes) {
         wish.rests = !wish.is_users_own && is_elsewhere(wish);
+        wish.took_microphone = false;
+    }
     auto is_over = [&](const Wish& wish) {
         return wish.is_users_own && wish.is_shown() && wish.window.empty() && is_elsewhere(wish);
     };

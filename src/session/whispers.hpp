@@ -26,6 +26,7 @@ struct Wish {
     bool is_users_own = true; // and opens the microphone; a plugin only turns what the user says anyway
     bool ends_with_pause = false;
     bool rests = false; // a plugin's, while the user has the microphone on another server
+    bool took_microphone = false; // from another server; nobody gets it afterwards
     protocol::WhisperTargets reached; // now
     bool was_heard = false; // as the user was told last
 

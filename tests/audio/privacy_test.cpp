@@ -363,11 +363,14 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     rig.get("connection:set-active", {{"connectionId", "a"}});
     rig.get("voice:set-muted", false);
     rig.get("connection:set-active", {{"connectionId", "b"}});
-    EXPECT_NE(rig.error_of("voice:start-whisper", {{"clientIds", {5}}}), "");
-    whisper(*this);
+    whisper_to({{"clientIds", {5}}});
     say_in_private();
     rig.get("voice:stop-whisper");
+    say_in_private(); // behind the tab that the user looks at nobody hears the rest
+    rig.get("connection:set-active", {{"connectionId", "a"}});
+    rig.get("voice:set-muted", false);
     say_openly(*first);
+    rig.get("connection:set-active", {{"connectionId", "b"}});
 
     // The hold is taken on "b", which then loses the microphone and the user's eye to "a".
     rig.get("voice:set-muted", false);

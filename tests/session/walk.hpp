@@ -31,7 +31,7 @@ public:
         begin();
         while (!testing::Test::HasFailure()) {
             if (const auto way = way_on())
-                std::ranges::for_each(*way, [this](std::size_t deed) { take(deed); });
+                std::ranges::all_of(*way, [this](std::size_t deed) { return take(deed); });
             else if (has_more(places[here]))
                 take(places[here].ways.size()); // it may lead back
             else if (begin(); !way_on())
@@ -80,7 +80,8 @@ private:
             note_distance(next, distance + 1);
     }
 
-    void take(std::size_t way)
+    // False when the story isn't where it should be.
+    bool take(std::size_t way)
     {
         const std::string deed = places[here].deeds[way];
         story.push_back(deed);
@@ -94,6 +95,7 @@ private:
         EXPECT_EQ(places[places[here].ways[way]].situation, places[next].situation) << "the same deed had led there";
         note_distance(next, places[here].distance + 1);
         here = next;
+        return !testing::Test::HasFailure();
     }
 
     // The deeds that lead to the nearest place where something is left to try, and that.

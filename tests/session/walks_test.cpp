@@ -101,6 +101,7 @@ struct ThreeServers : testing::Test, World {
     {
         const std::string before = directory.transmit;
         const TabRef tab = tab_in(deed);
+        sounds = 0;
         const bool never_stood = tab && tab->connection_count == 0;
         const bool was_shown_muted = voice->view.muted && !voice->view.mic_elsewhere;
         carry_out(deed, tab);
@@ -124,7 +125,9 @@ struct ThreeServers : testing::Test, World {
             return;
         const bool is_users_doing =
             heard == directory.active && std::ranges::count(Texts{"switch on", "speakers on", "back"}, deed) > 0;
-        const bool is_let_in = tab && tab->id == heard && deed.ends_with("lets them in");
+        outbox.flush();
+        const bool is_let_in =
+            tab && tab->id == heard && deed.ends_with("lets them in") && (heard == directory.active || sounds > 0);
         EXPECT_TRUE(is_users_doing || is_let_in || (never_stood && !tab->busy())) << "somebody new hears them";
     }
 
@@ -219,9 +222,9 @@ struct TwoListeners : ThreeServers {
     {
         std::string all = ThreeServers::situation() + (directory.whispers.is_paused ? ", paused" : "");
         for (const session::Wish& wish : directory.whispers.wishes)
-            all +=
-                fmt::format(", {} {} {}{:d}{:d}{:d}", wish.asker, place_of(wish.tab.lock() ? wish.tab.lock()->id : ""),
-                            wish.window, wish.ends_with_pause, wish.rests, wish.was_heard);
+            all += fmt::format(", {} {} {}{:d}{:d}{:d}{:d}", wish.asker,
+                               place_of(wish.tab.lock() ? wish.tab.lock()->id : ""), wish.window, wish.ends_with_pause,
+                               wish.rests, wish.was_heard, wish.took_microphone);
         return all;
     }
 
@@ -233,8 +236,7 @@ struct TwoListeners : ThreeServers {
         });
         if (const TabRef tab = directory.active_tab(); tab && tab->connected()) {
             deeds.push_back("whisper key down");
-            if (directory.transmit.empty() || directory.transmit == tab->id)
-                deeds.push_back("whisper to Ann");
+            deeds.push_back("whisper to Ann");
         }
         for (const session::Wish& wish : directory.whispers.wishes)
             deeds.push_back("whisper ends: " + wish.asker);
@@ -266,6 +268,7 @@ struct TwoListeners : ThreeServers {
         const bool is_users_doing = deed == "switch on" || deed == "whisper ends: key" || deed == "whisper ends: menu";
         EXPECT_TRUE(!is_open || !is_private || is_users_doing || sounds > 0) << "private words are said aloud";
         EXPECT_FALSE(is_open && voice->view.whisper.is_held);
+        EXPECT_FALSE(is_open && is_private && directory.transmit != directory.active) << "behind their back";
         const bool has_ended = is_users_doing || deed == "whisper ends: plugin";
         is_private = voice->view.whisper.is_held || (is_private && !is_open && !has_ended);
     }

@@ -73,7 +73,11 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         onClick={() => mainStore().toggleMuted().catch(pushError)}
       />
       {elsewhere && !voice.whisperHeld && (
-        <span className="toolbar-elsewhere yorn-ellipsis">{t('toolbar.heardElsewhere', { server: elsewhere })}</span>
+        <span className="toolbar-elsewhere yorn-ellipsis">
+          {t(speaksOn?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micElsewhere', {
+            server: elsewhere,
+          })}
+        </span>
       )}
       <ToolbarButton
         icon={voice.deafened ? 'client-output_muted' : 'client-volume'}

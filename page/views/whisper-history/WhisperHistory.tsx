@@ -15,7 +15,7 @@ import {
   type Whisperer,
   useWhisperHistory,
 } from '../../services/whisper/history';
-import { useMainStore } from '../../store';
+import { mainStore, useMainStore } from '../../store';
 import { labelOf } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { playSound } from '../../store/sounds';
@@ -34,8 +34,11 @@ function followWhisperers(noted: () => void): () => void {
   });
 }
 
-function whisperBack({ lastAt: _, connectionId, visit, ...person }: Whisperer): void {
-  whisperTo(whisperTargetOf(person, { connectionId, visit })).catch(pushError);
+/** On their server, which comes to the front: while the user looks at another one, a whisper pauses. */
+async function whisperBack({ lastAt: _, connectionId, visit, ...person }: Whisperer): Promise<void> {
+  const { activeConnectionId, setActiveConnection } = mainStore();
+  if (connectionId && connectionId !== activeConnectionId) await setActiveConnection(connectionId);
+  await whisperTo(whisperTargetOf(person, { connectionId, visit }));
 }
 
 function ageText(lastAt: number): string {
@@ -74,7 +77,12 @@ function Panel({ onClose }: { onClose(): void }) {
       <div onPointerEnter={() => setPointedAt(true)} onPointerLeave={() => setPointedAt(false)}>
         {shown.current.length === 0 && <span className="yorn-hint">{t('whisperHistory.empty')}</span>}
         {shown.current.map((entry) => (
-          <button key={whispererKey(entry)} type="button" title={titleOf(entry)} onClick={() => whisperBack(entry)}>
+          <button
+            key={whispererKey(entry)}
+            type="button"
+            title={titleOf(entry)}
+            onClick={() => whisperBack(entry).catch(pushError)}
+          >
             <OneLine>{entry.nickname}</OneLine>
             <span className="yorn-hint">{ageText(entry.lastAt)}</span>
           </button>

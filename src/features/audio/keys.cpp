@@ -84,12 +84,7 @@ void add_listeners(Wish& wish, const json& payload, std::uint64_t least_client)
 
 Reply start_whisper(const Ctx& ctx, const json& payload)
 {
-    // The voice would go on to the people there, and the user take it for a whisper.
-    const TabRef speaking = directory(ctx).find(directory(ctx).transmit);
-    const std::string list_id = text(payload, "listId");
-    if (payload.is_object() && list_id.empty() && speaking && ctx.tab && speaking != ctx.tab)
-        return fail("error.microphoneElsewhere", {{"server", speaking->server_title()}});
-    Wish wish{.asker = menu, .tab = ctx.tab, .record = payload, .list_id = list_id};
+    Wish wish{.asker = menu, .tab = ctx.tab, .record = payload, .list_id = text(payload, "listId")};
     if (ctx.tab && member(payload, "people").is_array())
         for (const session::Person& person : session::people_in(*ctx.tab, payload))
             session::add_client(wish, TRY(session::client_now(*ctx.tab, person)));
