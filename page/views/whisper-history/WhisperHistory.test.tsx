@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { I18nProvider } from '../../i18n';
 import { useMainStore } from '../../store';
@@ -21,12 +21,15 @@ beforeEach(() => {
   render(<WhisperHistory />, { wrapper: I18nProvider });
 });
 
-test('whoever whispers is answered on that server, also when another one is in front', () => {
+test('whoever whispers is answered on that server, which comes to the front', async () => {
   whispers('b', 4, 'Cleo');
   fireEvent.click(screen.getByText('Cleo'));
-  expect(backEnd.sent('voice:start-whisper')).toMatchObject([
-    { connectionId: 'b', visit: 2, people: [{ clientId: 4, clientUniqueId: 'uid-Cleo' }] },
-  ]);
+  await waitFor(() =>
+    expect(backEnd.sent('voice:start-whisper')).toMatchObject([
+      { connectionId: 'b', visit: 2, people: [{ clientId: 4, clientUniqueId: 'uid-Cleo' }] },
+    ]),
+  );
+  expect(backEnd.sent('connection:set-active')).toMatchObject([{ connectionId: 'b' }]);
 });
 
 test('the newest comes first, but no name moves away under the pointer', () => {
