@@ -131,16 +131,26 @@ std::chrono::seconds wanted_pause(const Error& refusal)
     return std::chrono::seconds(std::clamp(seconds.value_or(1), 1, 60));
 }
 
-bool is_flood_ban(const Error& refusal)
-{
-    return refusal.id == 3331
-        || says(refusal, {"3331", "flood ban", "flooding too much", "you are banned", "antiflood"});
-}
-
 bool lacks_permission(const Error& refusal)
 {
     return refusal.id == missing_permission || says(refusal, {"2568", "missing permission", "failed_permid"})
         || (says(refusal, {"insufficient"}) && says(refusal, {"permission"}));
+}
+
+const Meaning is_flood_ban{{"3331", "flood ban", "flooding too much", "you are banned", "antiflood"}, 3331};
+const Meaning is_duplicate{{"duplicate"}};
+const Meaning is_taken_login{{"query account already exists", "query_already_exists"}};
+const Meaning is_invalid_key{{"token unknown", "invalid privilege key", "token invalid", "invalid token"}};
+const Meaning is_unknown_client{{}, 512};
+const Meaning is_unknown_group{{"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"}};
+const Meaning is_unknown_broadcast{{"broadcast does not exist"}};
+const Meaning is_unknown_file{{"2051", "file not found", "invalid file path"}, 2051};
+const Meaning is_passing_trouble{{"timeout", "econnrefused", "econnreset", "etimedout", "enotfound", "ehostunreach",
+                                  "epipe", "incomplete", "file transfer"}};
+
+bool Meaning::operator()(const Error& refusal) const
+{
+    return (id != 0 && refusal.id == id) || says(refusal, words);
 }
 
 bool is_about_channel(const Error& refusal)
@@ -180,48 +190,6 @@ bool has_nothing_to_show(const Error& refusal)
 bool is_no_modification(const Error& refusal)
 {
     return refusal.id == 1283 || says(refusal, {"no modifications", "1283"});
-}
-
-bool is_duplicate(const Error& refusal)
-{
-    return says(refusal, {"duplicate"});
-}
-
-bool is_taken_login(const Error& refusal)
-{
-    return says(refusal, {"query account already exists", "query_already_exists"});
-}
-
-bool is_invalid_key(const Error& refusal)
-{
-    return says(refusal, {"token unknown", "invalid privilege key", "token invalid", "invalid token"});
-}
-
-bool is_unknown_client(const Error& refusal)
-{
-    return refusal.id == 512;
-}
-
-bool is_unknown_group(const Error& refusal)
-{
-    return says(refusal, {"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"});
-}
-
-bool is_unknown_broadcast(const Error& refusal)
-{
-    return says(refusal, {"broadcast does not exist"});
-}
-
-bool is_unknown_file(const Error& refusal)
-{
-    return refusal.id == 2051 || says(refusal, {"2051", "file not found", "invalid file path"});
-}
-
-bool is_passing_trouble(const Error& refusal)
-{
-    return says(refusal,
-                {"timeout", "econnrefused", "econnreset", "etimedout", "enotfound", "ehostunreach", "epipe",
-                 "incomplete", "file transfer"});
 }
 
 } // namespace orvane_yorn::link

@@ -13,6 +13,14 @@ inline constexpr int missing_permission = 2568;
 // In place of a server's number: this machine had no way to it, or no names yet.
 inline constexpr int no_network = -2;
 
+// Holds for a refusal with that number, or with one of these words.
+struct Meaning {
+    std::initializer_list<std::string_view> words;
+    int id = 0; // 0 for none
+
+    bool operator()(const Error& refusal) const;
+};
+
 // An "error" line with an id other than 0.
 Error server_error(const Row& error_line);
 // The same for a refusal that comes in another way.
@@ -30,7 +38,7 @@ bool is_flooding(const Error& refusal);
 // How long the server wants to be left alone.
 std::chrono::seconds wanted_pause(const Error& refusal);
 // It lets nobody in who was as quick as that.
-bool is_flood_ban(const Error& refusal);
+extern const Meaning is_flood_ban;
 bool lacks_permission(const Error& refusal);
 // The channel is gone or full, wants a password, …
 bool is_about_channel(const Error& refusal);
@@ -46,15 +54,11 @@ bool is_end_of_list(const Error& refusal);
 bool has_nothing_to_show(const Error& refusal);
 // It was so already.
 bool is_no_modification(const Error& refusal);
-bool is_duplicate(const Error& refusal);
-bool is_taken_login(const Error& refusal);
-bool is_invalid_key(const Error& refusal);
+extern const Meaning is_duplicate, is_taken_login, is_invalid_key;
 // They have left, or were never there.
-bool is_unknown_client(const Error& refusal);
-bool is_unknown_group(const Error& refusal);
-bool is_unknown_broadcast(const Error& refusal);
-bool is_unknown_file(const Error& refusal);
+extern const Meaning is_unknown_client;
+extern const Meaning is_unknown_group, is_unknown_broadcast, is_unknown_file;
 // A file that the server couldn't move just now.
-bool is_passing_trouble(const Error& refusal);
+extern const Meaning is_passing_trouble;
 
 } // namespace orvane_yorn::link
