@@ -24,16 +24,15 @@ public:
     // Changes nothing; a free connection is open to all.
     Result<> assert_owner(const std::string& connection_id, const std::string& window,
                           std::string_view operation) const;
-    void release(const std::string& connection_id, const std::string& window);
 
     void add_join(const std::string& window, const Join& join);
     void remove_join(const std::string& window, const Join& join);
-    void drop_joins_for(const std::string& connection_id);
     // The connection has ended: neither owner nor joins are left.
     void forget(const std::string& connection_id);
 
+    // The window has gone: what it had belongs to nobody.
     std::set<Join> take_joins(const std::string& window);
-    std::vector<std::string> owned_by(const std::string& window) const;
+    std::vector<std::string> take_owned(const std::string& window);
 
 private:
     std::map<std::string, std::string> owners; // connection → window

@@ -63,7 +63,7 @@ void leave_all(App& app, const std::string& window)
 {
     Ownership& ownership = app.part<Ownership>();
     const std::set<Join> joins = ownership.take_joins(window);
-    const std::vector<std::string> owned = ownership.owned_by(window);
+    const std::vector<std::string> owned = ownership.take_owned(window);
     if (joins.empty() && owned.empty())
         return;
     log::info("[rtc] window {} gone — leaving {} broadcast(s), releasing {} RTC session(s)", window, joins.size(),
@@ -72,15 +72,13 @@ void leave_all(App& app, const std::string& window)
     for (const Join& join : joins)
         if (const TabRef tab = app.directory.find(join.connection_id))
             (void)tab->ask({"broadcastvideoleave", {{"bt", join.kind}, {"bid", join.broadcast_id}}});
-    for (const std::string& connection_id : owned) {
+    for (const std::string& connection_id : owned)
         if (const TabRef tab = app.directory.find(connection_id)) {
             if (tab->part<TabMedia>().is_sharing())
                 tab->log(tab->t("log.sharingLost"), session::Level::Warn);
             tab->part<TabMedia>().end_videos();
             (void)tab->ask({"rtcsessionreset"});
         }
-        ownership.release(connection_id, window);
-    }
 }
 
 const Commands signalling_commands = {
