@@ -31,7 +31,7 @@ Result<BroadcastRef> read_broadcast(const json& payload)
     const auto id = integer(payload, "broadcastId"), kind = integer(payload, "type");
     if (id.value_or(-1) < 0)
         return fail("error.invalid", {{"detail", "Ungültige Übertragung"}});
-    if (kind != camera && kind != screen)
+    if (kind != Camera && kind != Screen)
         return fail("error.invalid", {{"detail", "Ungültiger Übertragungstyp"}});
     return BroadcastRef{*id, *kind};
 }
@@ -48,14 +48,14 @@ Result<ActiveVideo> read_start(const json& payload, Mode mode)
                       .max_bitrate = positive("maxBitrate", usual_bitrate),
                       .keyframe_interval = positive("keyframeInterval", usual_keyframe_interval),
                       .audio_ssrc = positive("audioSsrc", 0)};
-    if (mode != Mode::Screen || ssrc == 0 || video.audio_ssrc == ssrc)
+    if (mode != Screen || ssrc == 0 || video.audio_ssrc == ssrc)
         video.audio_ssrc = 0;
     return video;
 }
 
 link::Command announcement(Mode mode, const ActiveVideo& video)
 {
-    link::Command command{"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", video.ssrc}}};
+    link::Command command{"broadcastvideo", {{"type", std::int64_t(mode)}, {"ssrc", video.ssrc}}};
     if (video.audio_ssrc > 0)
         command.parameters.emplace_back("audio_ssrc", video.audio_ssrc);
     command.parameters.emplace_back("broadcast_bitrate_max", video.bitrate);
@@ -77,7 +77,7 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
     Result<Rows> answer = co_await tab->ask(announcement(mode, video));
     if (!answer && video.ssrc > 0 && link::lacks_permission(answer.error()) && is_current(*tab, mode, generation)) {
         if (const auto lower = retry_bitrate(video.bitrate, video.max_bitrate, limit())) {
-            log::warn("[rtc] broadcastvideo type={} bitrate={} rejected (2568) — retrying with {}", kind_of(mode),
+            log::warn("[rtc] broadcastvideo type={} bitrate={} rejected (2568) — retrying with {}", std::int64_t(mode),
                       video.bitrate, *lower);
             video.bitrate = *lower;
             answer = co_await tab->ask(announcement(mode, video));
@@ -89,7 +89,7 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
 
 link::Command ending(Mode mode)
 {
-    return {"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", 0}}};
+    return {"broadcastvideo", {{"type", std::int64_t(mode)}, {"ssrc", 0}}};
 }
 
 Task<Reply> start(Ctx ctx, json payload, Mode mode)
@@ -162,10 +162,10 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
     const TabRef tab = ctx.tab;
     const std::int64_t bitrate = effective_bitrate(wanted, limit_on(*tab));
     answer["bitrate"] = bitrate;
-    const Result<Rows> set =
-        co_await tab->ask({"broadcastvideoconfigure", {{"bt", kind_of(*mode)}, {"broadcast_bitrate_max", bitrate}}});
+    const Result<Rows> set = co_await tab->ask(
+        {"broadcastvideoconfigure", {{"bt", std::int64_t(*mode)}, {"broadcast_bitrate_max", bitrate}}});
     if (!set) {
-        log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", kind_of(*mode), bitrate,
+        log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", std::int64_t(*mode), bitrate,
                   i18n::plain(set.error()));
         answer["message"] = ctx.app->texts.t(set.error());
         answer["reason"] = link::lacks_permission(set.error()) ? "permission" : "failed";
@@ -287,9 +287,8 @@ Task<> broadcast_again(TabRef tab)
 
 const Commands broadcast_commands = {
     {"media:start-screen-share",
-     [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Mode::Screen); }},
-    {"media:start-camera",
-     [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Mode::Camera); }},
+     [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Screen); }},
+    {"media:start-camera", [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Camera); }},
     {"media:stop-stream", stop_stream},
     {"media:configure-broadcast", configure_broadcast},
     {"media:join-broadcast", join_broadcast},

@@ -56,12 +56,7 @@ Task<Reply> get_video_permissions(Ctx ctx)
 
 std::string_view name_of(Mode mode)
 {
-    return mode == Mode::Screen ? "screen" : "camera";
-}
-
-std::int64_t kind_of(Mode mode)
-{
-    return mode == Mode::Screen ? screen : camera;
+    return mode == Screen ? "screen" : "camera";
 }
 
 Limit limit_on(Tab& tab)
@@ -94,7 +89,7 @@ Error refused(Mode mode, Limit limit)
     const Value shown = !limit ? Value("error2", Error{"error.limitUnknown"})
         : *limit < 0           ? Value("error2", Error{"error.limitNone"})
                                : Value("error2", fmt::format("{} kbps", *limit));
-    return {mode == Mode::Screen ? TextKey("error.screenRefused") : TextKey("error.cameraRefused"), {shown}};
+    return {mode == Screen ? TextKey("error.screenRefused") : TextKey("error.cameraRefused"), {shown}};
 }
 
 Task<> look_up_rights(TabRef tab)

@@ -4,10 +4,9 @@
 // Who may broadcast, and how fast.
 namespace orvane_yorn::features::media {
 
-enum class Mode { Screen, Camera };
-inline constexpr Mode all_modes[] = {Mode::Screen, Mode::Camera};
+enum Mode : std::int64_t { Camera, Screen }; // the server's numbers
+inline constexpr Mode all_modes[] = {Screen, Camera};
 std::string_view name_of(Mode mode); // as the page and the log say it
-std::int64_t kind_of(Mode mode); // the server's number
 
 // In kbit/s; negative: without limit. What is unknown counts as allowed.
 using Limit = std::optional<std::int64_t>;

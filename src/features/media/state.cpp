@@ -60,7 +60,7 @@ std::optional<Broadcast> parse_broadcast_row(const Row& row)
     const Broadcast broadcast{
         .client_id = num(row, "sclid"), .broadcast_id = id ? *id : num(row, "streamid"), .kind = kind.value_or(-1)};
     const bool is_valid =
-        broadcast.client_id > 0 && broadcast.broadcast_id > 0 && (broadcast.kind == camera || broadcast.kind == screen);
+        broadcast.client_id > 0 && broadcast.broadcast_id > 0 && (broadcast.kind == Camera || broadcast.kind == Screen);
     return is_valid ? std::optional(broadcast) : std::nullopt;
 }
 
@@ -86,7 +86,7 @@ void apply_live_sets(Tab& tab)
 {
     tree::ClientIds cameras, screens;
     for (const auto& [key, broadcast] : tab.part<TabMedia>().broadcasts)
-        (broadcast.kind == screen ? screens : cameras).insert(broadcast.client_id);
+        (broadcast.kind == Screen ? screens : cameras).insert(broadcast.client_id);
     if (cameras != tab.camera_live_clients || screens != tab.screen_live_clients) {
         tab.camera_live_clients = std::move(cameras);
         tab.screen_live_clients = std::move(screens);
@@ -97,7 +97,7 @@ void apply_live_sets(Tab& tab)
 
 void note_live(Tab& tab, const Broadcast& broadcast)
 {
-    tree::ClientIds& live = broadcast.kind == screen ? tab.screen_live_clients : tab.camera_live_clients;
+    tree::ClientIds& live = broadcast.kind == Screen ? tab.screen_live_clients : tab.camera_live_clients;
     if (live.insert(broadcast.client_id).second)
         tab.snapshot();
     tell_broadcasts(tab);

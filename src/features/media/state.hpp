@@ -4,9 +4,6 @@
 // What a tab knows of video broadcasts.
 namespace orvane_yorn::features::media {
 
-// The server's numbers.
-enum Kind : std::int64_t { camera = 0, screen = 1 };
-
 struct Broadcast {
     std::int64_t client_id = 0, broadcast_id = 0, kind = 0;
 };
