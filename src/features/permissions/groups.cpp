@@ -125,22 +125,6 @@ struct Wanted {
     std::int64_t type = usual_group;
 };
 
-struct Needs {
-    std::string_view id; // the member that has it
-    bool name = false;
-    bool type = false;
-};
-
-// The first thing that is wrong counts.
-Result<Wanted> read(const json& payload, const Needs& needs)
-{
-    const Family* family = TRY(family_of(payload));
-    const std::int64_t id = TRY(needs.id.empty() ? 0 : positive(payload, needs.id));
-    const std::string name = TRY(needs.name ? group_name(payload) : "");
-    const std::int64_t type = TRY(needs.type ? group_type(payload) : usual_group);
-    return Wanted{family, id, name, type};
-}
-
 link::Command command_for(const Wanted& wanted)
 {
     const link::Parameters what = {{"name", wanted.name}, {"type", wanted.type}};
@@ -207,28 +191,35 @@ Task<Reply> list_groups(Ctx ctx, json payload)
 
 Task<Reply> create_group(Ctx ctx, json payload)
 {
-    Wanted group = CO_TRY(read(payload, {.name = true, .type = true}));
-    group.id = integer(payload, "templateGroupId").value_or(0);
+    Wanted group{.family = CO_TRY(family_of(payload)), .id = integer(payload, "templateGroupId").value_or(0)};
+    group.name = CO_TRY(group_name(payload));
+    group.type = CO_TRY(group_type(payload));
     co_return co_await make_group(ctx, group, "create", "error.groupNotLoadedAfterCreate");
 }
 
 Task<Reply> copy_group(Ctx ctx, json payload)
 {
-    const Wanted group = CO_TRY(read(payload, {.id = "sourceGroupId", .name = true, .type = true}));
+    Wanted group{.family = CO_TRY(family_of(payload))};
+    group.id = CO_TRY(positive(payload, "sourceGroupId"));
+    group.name = CO_TRY(group_name(payload));
+    group.type = CO_TRY(group_type(payload));
     co_return co_await make_group(ctx, group, "copy", "error.groupNotLoadedAfterCopy");
 }
 
 Task<Reply> rename_group(Ctx ctx, json payload)
 {
-    const Wanted group = CO_TRY(read(payload, {.id = "groupId", .name = true}));
-    co_return co_await change_group(ctx, payload, group, "rename", {{"name", group.name}}, "rename");
+    const Family* family = CO_TRY(family_of(payload));
+    const std::int64_t id = CO_TRY(positive(payload, "groupId"));
+    const std::string name = CO_TRY(group_name(payload));
+    co_return co_await change_group(ctx, payload, {family, id}, "rename", {{"name", name}}, "rename");
 }
 
 Task<Reply> delete_group(Ctx ctx, json payload)
 {
-    const Wanted group = CO_TRY(read(payload, {.id = "groupId"}));
+    const Family* family = CO_TRY(family_of(payload));
+    const std::int64_t id = CO_TRY(positive(payload, "groupId"));
     // Also when it has members.
-    co_return co_await change_group(ctx, payload, group, "del", {{"force", "1"}}, "delete");
+    co_return co_await change_group(ctx, payload, {family, id}, "del", {{"force", "1"}}, "delete");
 }
 
 } // namespace
