@@ -31,11 +31,6 @@ void set_level_test(App& app, const std::string& window, bool running)
     engine(app).set_level_test(!windows.empty());
 }
 
-std::string connection_of(const Ctx& ctx)
-{
-    return ctx.tab ? ctx.tab->id : "";
-}
-
 void on_window(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
@@ -230,7 +225,8 @@ void set_client_audio(const Ctx& ctx, const json& payload)
     const std::int64_t id = integer(payload, "clientId").value_or(0);
     if (id < 1 || id > UINT16_MAX)
         return;
-    const voice::StreamKey client = {std::uint16_t(id), opt_text(payload, "connectionId").value_or(connection_of(ctx))};
+    const std::string own_connection = ctx.tab ? ctx.tab->id : "";
+    const voice::StreamKey client = {std::uint16_t(id), opt_text(payload, "connectionId").value_or(own_connection)};
     engine(ctx).set_client_audio(client, number(payload, "volume"), opt_boolean(payload, "muted"),
                                  number(payload, "latencyMs"));
     engine(ctx).client_audio_is_for(client, text(payload, "uniqueId"));
