@@ -6,14 +6,11 @@
 #include "protocol/bytes.hpp"
 
 namespace orvane_yorn::link {
-namespace {
 
 using namespace protocol;
 
 // A server that makes the client answer, and never acknowledges, must not fill the memory.
 constexpr std::size_t most_unacknowledged_packets = 100'000;
-
-} // namespace
 
 Client::Client(ConnectParams params, Limits limits, Outside outside, Moment now)
     : params(std::move(params))

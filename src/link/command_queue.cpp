@@ -6,13 +6,10 @@
 #include <cmath>
 
 namespace orvane_yorn::link {
-namespace {
 
 constexpr Loop::Time longest_insistence = 30s;
 constexpr std::size_t most_tried = 100; // commands in a second
 constexpr double haste = 0.05; // on the way back: from one command a second to ten in eight seconds
-
-} // namespace
 
 CommandQueue::CommandQueue(std::function<void(std::string)> send, FindPerson find_person,
                            std::function<Loop::Time()> steady_for, std::size_t first_pace)

@@ -7,7 +7,6 @@
 #include "runtime/bell.hpp"
 
 namespace orvane_yorn::link {
-namespace {
 
 using protocol::Clock;
 using protocol::Moment;
@@ -19,8 +18,6 @@ constexpr std::size_t most_bytes_for_the_core = 1 << 20;
 constexpr int most_waiting_frames = 50;
 // Between these, orders are looked at: a flood must not keep a goodbye from leaving.
 constexpr int datagrams_in_a_turn = 64, lines_in_a_turn = 256;
-
-} // namespace
 
 // Where the threads meet. Jobs for the core keep it alive.
 struct Transport::Shared {

@@ -5,12 +5,9 @@
 #include <botan/reducer.h>
 
 namespace orvane_yorn::protocol {
-namespace {
 
 constexpr std::string_view init_mac = "TS3INIT1";
 constexpr std::uint16_t init_id = 101;
-
-} // namespace
 
 std::string init_packet(Direction direction, std::string_view payload)
 {

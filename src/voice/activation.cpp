@@ -1,11 +1,6 @@
 #include "voice/activation.hpp"
 
 namespace orvane_yorn::voice {
-namespace {
-
-constexpr float speech_begins = 0.7f, speech_goes_on = 0.4f;
-
-} // namespace
 
 bool Activation::listens_for_speech(const AudioPrefs& prefs)
 {
@@ -34,7 +29,8 @@ bool Activation::gate_step(bool loud)
 bool Activation::speech_step(float probability)
 {
     constexpr int hold = 20;
-    const bool speech = probability >= (speech_frames > 0 ? speech_goes_on : speech_begins);
+    constexpr float begins = 0.7f, goes_on = 0.4f;
+    const bool speech = probability >= (speech_frames > 0 ? goes_on : begins);
     speech_frames = speech ? hold : std::max(speech_frames - 1, 0);
     return speech_frames > 0;
 }

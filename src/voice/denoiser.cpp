@@ -21,14 +21,11 @@ extern "C" void Z_aZ_b(Z_a_instance_t* host, u32 to, u32 from, u32 size)
 }
 
 namespace orvane_yorn::voice {
-namespace {
 
 constexpr auto run_constructors = Z_rnnZ_d;
 constexpr auto rnnoise_create = Z_rnnZ_h;
 constexpr auto rnnoise_process_frame = Z_rnnZ_k;
 constexpr auto allocate = Z_rnnZ_l;
-
-} // namespace
 
 struct Denoiser::Network {
     Network()

@@ -3,11 +3,8 @@
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 
 namespace orvane_yorn::voice {
-namespace {
 
 const webrtc::StreamConfig mono(dsp::sample_rate, 1);
-
-} // namespace
 
 EchoCanceller::EchoCanceller(EchoReference& reference)
     : reference(reference)

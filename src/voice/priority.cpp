@@ -7,14 +7,10 @@
 #include <unistd.h>
 
 namespace orvane_yorn::voice {
-namespace {
-
-constexpr int nice_level = -11;
-
-} // namespace
 
 void ask_for_priority()
 {
+    constexpr int nice_level = -11;
     const pid_t thread = gettid();
     if (setpriority(PRIO_PROCESS, id_t(thread), nice_level) == 0)
         return;

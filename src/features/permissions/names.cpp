@@ -1,11 +1,6 @@
 #include "features/permissions/names.hpp"
 
 namespace orvane_yorn::features::permissions {
-namespace {
-
-constexpr std::int64_t grant_bit = 0x8000;
-
-} // namespace
 
 void Names::learn(std::int64_t id, const std::string& name)
 {
@@ -17,6 +12,7 @@ void Names::learn(std::int64_t id, const std::string& name)
 
 std::string Names::of(std::int64_t id) const
 {
+    constexpr std::int64_t grant_bit = 0x8000;
     if (const auto found = by_id.find(id); found != by_id.end())
         return found->second;
     const auto granted = by_id.find(id & ~grant_bit);
