@@ -91,36 +91,31 @@ void Line::open_peer(const json& wanted)
     const Transport::Settings settings{.stun_address = text(wanted, "stunAddress"),
                                        .stun_port = within(wanted, "stunPort", 3478, 1, 65535),
                                        .only_address = text(wanted, "onlyAddress")};
-    transport =
-        std::make_unique<Transport>(settings,
-                                    Transport::Events{
-                                        .on_candidate = [this](std::string line) { tell({{"candidate", line}}); },
-                                        .on_state =
-                                            [this](State state, std::string why) {
-                                                constexpr const char* names[] = {"connected", "disconnected", "failed"};
-                                                log::info("[video] the connection is {} {}", names[int(state)], why);
-                                                tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
-                                            },
-                                        .on_frame = [this](Frame frame) { hand_up_in_order(frame); },
-                                        .on_left_out =
-                                            [this](std::uint32_t ssrc, PictureSize size) {
-                                                const auto [width, height] = size;
-                                                const std::string said =
-                                                    width ? fmt::format("{} × {}", width, height) : "";
-                                                if (width)
-                                                    log::info("[video] pictures of {} are too large", said);
-                                                tell({{"ssrc", ssrc}, {"tooLarge", said}});
-                                            },
-                                        .on_sound =
-                                            [this](std::uint32_t ssrc, std::span<const float> stereo) {
-                                                if (const auto speaker = speakers.find(ssrc); speaker != speakers.end())
-                                                    speaker->second.first(stereo, speaker->second.second);
-                                            },
-                                    });
+    Transport::Events events{
+        .on_candidate = [this](std::string line) { tell({{"candidate", line}}); },
+        .on_state =
+            [this](State state, std::string why) {
+                constexpr const char* names[] = {"connected", "disconnected", "failed"};
+                tell_state("connection", names[int(state)], why);
+            },
+        .on_frame = [this](Frame frame) { hand_up_in_order(frame); },
+        .on_left_out =
+            [this](std::uint32_t ssrc, PictureSize size) {
+                const std::string said = size.first ? fmt::format("{} × {}", size.first, size.second) : "";
+                if (!said.empty())
+                    log::info("[video] pictures of {} are too large", said);
+                tell({{"ssrc", ssrc}, {"tooLarge", said}});
+            },
+        .on_sound =
+            [this](std::uint32_t ssrc, std::span<const float> stereo) {
+                if (const auto speaker = speakers.find(ssrc); speaker != speakers.end())
+                    speaker->second.first(stereo, speaker->second.second);
+            },
+    };
+    transport = std::make_unique<Transport>(settings, std::move(events));
     if (const auto& own = transport->own())
         return tell({{"own", {{"ufrag", own->ufrag}, {"password", own->password}, {"fingerprint", own->fingerprint}}}});
-    log::warn("[video] {}", transport->own().error().words);
-    tell({{"state", "failed"}, {"why", valid_utf8(transport->own().error().words)}});
+    tell_state("connection", "failed", transport->own().error().words);
     transport.reset();
 }
 
@@ -197,23 +192,22 @@ void Line::open_capture(const json& wanted)
             hand_up({.width = width, .height = height, .key = is_bare}, preview.rgba);
         };
     };
-    capture = std::make_unique<Capture>(Capture::Settings{.camera = opt_text(wanted, "camera"),
-                                                          .cameras = all.cameras,
-                                                          .curtain = curtain,
-                                                          .picture = size(member(wanted, "picture")),
-                                                          .preview = size(member(wanted, "preview"))},
-                                        Capture::Events{
-                                            .on_state =
-                                                [this](Capture::State state, std::string why) {
-                                                    constexpr const char* names[] = {"capturing", "cancelled", "ended",
-                                                                                     "failed"};
-                                                    log::info("[video] the capture is {} {}", names[int(state)], why);
-                                                    tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
-                                                },
-                                            .on_picture = [this](const Sample& picture) { share_picture(picture); },
-                                            .on_preview = hand_up_as(false),
-                                            .on_bare = hand_up_as(true),
-                                        });
+    const Capture::Settings settings{.camera = opt_text(wanted, "camera"),
+                                     .cameras = all.cameras,
+                                     .curtain = curtain,
+                                     .picture = size(member(wanted, "picture")),
+                                     .preview = size(member(wanted, "preview"))};
+    Capture::Events events{
+        .on_state =
+            [this](Capture::State state, std::string why) {
+                constexpr const char* names[] = {"capturing", "cancelled", "ended", "failed"};
+                tell_state("capture", names[int(state)], why);
+            },
+        .on_picture = [this](const Sample& picture) { share_picture(picture); },
+        .on_preview = hand_up_as(false),
+        .on_bare = hand_up_as(true),
+    };
+    capture = std::make_unique<Capture>(settings, std::move(events));
 }
 
 Task<> Line::list_cameras()
@@ -263,6 +257,12 @@ void Line::tell(const json& news)
     const std::string text = to_text(news);
     if (soup_websocket_connection_get_state(socket) == SOUP_WEBSOCKET_STATE_OPEN)
         soup_websocket_connection_send_text(socket, text.c_str());
+}
+
+void Line::tell_state(std::string_view subject, const char* state, const std::string& why)
+{
+    log::info("[video] the {} is {} {}", subject, state, why);
+    tell({{"state", state}, {"why", valid_utf8(why)}});
 }
 
 // Without the page's word that it has read them, frames would pile up here behind a page that hangs.

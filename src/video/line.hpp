@@ -37,6 +37,7 @@ private:
     void capture_sound(bool wanted);
 
     void tell(const json& news);
+    void tell_state(std::string_view subject, const char* state, const std::string& why);
     void hand_up(const FrameHead& head, std::string_view bytes);
     void hand_up_in_order(const Frame& frame);
 
