@@ -13,9 +13,7 @@ namespace {
 enum class Action { Stop, Play, Pause, Next, Previous, Forward, Rewind };
 
 // One jump within a song is over before the next begins.
-struct Seeking {
-    Gate gate;
-};
+struct Seeking : Gate {};
 
 link::Command player_command(const NamedBot& bot, Action action)
 {
@@ -78,7 +76,7 @@ Task<Reply> seek(Ctx ctx, json payload)
     CO_TRY(ctx.connected_tab());
     if (!member(payload, "position").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Position"}});
-    const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
+    const Gate::Pass pass = co_await ctx.tab->part<Seeking>().enter();
     const NamedBot bot = CO_TRY(co_await require_info(ctx, bot_in(payload), InfoMode::Refresh));
     const std::int64_t way = saturate(std::round(*number(payload, "position") - double(bot.replay_index)));
     if (way == 0)

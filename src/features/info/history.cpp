@@ -13,9 +13,7 @@ namespace {
 constexpr std::size_t asked_messages = 80;
 
 // Of two calls for one message, the second has to see that it is gone.
-struct Deletions {
-    Gate gate;
-};
+struct Deletions : Gate {};
 
 // As far as it is known; the server's own word on the time comes with a chat's history only.
 struct ServerClock {
@@ -108,7 +106,7 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
     const std::int64_t timestamp = integer(payload, "timestamp").value_or(-1);
     if (!channel || timestamp < 0)
         co_return fail("error.invalid", {{"detail", "Ungültige Kanalnachricht"}});
-    const Gate::Pass pass = co_await ctx.tab->part<Deletions>().gate.enter();
+    const Gate::Pass pass = co_await ctx.tab->part<Deletions>().enter();
     const std::int64_t end = CO_TRY(co_await servers_timestamp(ctx.tab, chat, timestamp));
     const link::Parameters range = {{"cid", *channel},
                                     {"cpw", link::password_for(name, text(payload, "password"))},

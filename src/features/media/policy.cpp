@@ -15,9 +15,7 @@ constexpr char may_share_screen[] = "b_video_screen", may_share_camera[] = "b_vi
 constexpr char max_kbps[] = "i_video_max_kbps";
 
 // One look-up for all that need it at the time.
-struct LimitLookUp {
-    Gate gate;
-};
+struct LimitLookUp : Gate {};
 
 std::int64_t in_bits(std::int64_t kbps)
 {
@@ -99,7 +97,7 @@ Task<> look_up_rights(TabRef tab)
 
 Task<> ensure_bitrate_limit(TabRef tab)
 {
-    const Gate::Pass pass = co_await tab->part<LimitLookUp>().gate.enter();
+    const Gate::Pass pass = co_await tab->part<LimitLookUp>().enter();
     auto is_settled = [&] { return limit_on(*tab) || tab->part<TabMedia>().asked_limit.is_unknown; };
     if (is_settled())
         co_return;
