@@ -64,12 +64,6 @@ Result<AgreedKeys> agree_the_newer_way(const Row& answer, const Chance& chance, 
         build_command({"clientek", {{"ek", to_base64(own)}, {"proof", to_base64(identity.sign(own + beta))}}})};
 }
 
-// The page shows a client's first word as its version.
-ClientVersion own_version()
-{
-    return {platform::app_version().text() + " Orvane Yorn", "Linux"};
-}
-
 // The page calls a channel "ch-N", the server "/N".
 std::string channel_on_the_wire(const std::string& channel)
 {
@@ -133,7 +127,9 @@ Result<AgreedKeys> agree_on_keys(const codec::ParsedCommand& answer, const Chanc
 
 std::string client_init(const ConnectParams& params)
 {
-    const ClientVersion version = params.client_version.value_or(own_version());
+    // The page shows a client's first word as its version.
+    const ClientVersion own{platform::app_version().text() + " Orvane Yorn", "Linux"};
+    const ClientVersion version = params.client_version.value_or(own);
     return build_command({"clientinit",
                           {{"client_nickname", params.nickname},
                            {"client_version", version.version},

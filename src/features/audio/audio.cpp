@@ -202,11 +202,6 @@ Reply set_noise_strength(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply set_rnnoise(const Ctx& ctx, const json& payload)
-{
-    return set_noise_strength(ctx, boolean(payload, bare) ? voice::usual_strength : 0);
-}
-
 // What is heard
 
 void set_incoming_whispers(const Ctx& ctx, const json& payload)
@@ -311,7 +306,10 @@ const Commands commands = {
     {"voice:set-auto-gain", set_switch<&AudioPrefs::auto_gain>},
     {"voice:set-echo-cancellation", set_switch<&AudioPrefs::echo_cancellation>},
     {"voice:set-noise-suppression-strength", set_noise_strength},
-    {"voice:set-rnnoise", set_rnnoise},
+    {"voice:set-rnnoise",
+     [](const Ctx& ctx, const json& payload) {
+         return set_noise_strength(ctx, boolean(payload, bare) ? voice::usual_strength : 0);
+     }},
     {"voice:set-incoming-whispers", set_incoming_whispers},
     {"voice:set-client-local-audio", set_client_audio},
     {"voice:get-spatial-state", get_spatial},

@@ -222,11 +222,6 @@ Task<Reply> request_broadcasts(Ctx ctx)
     co_return nullptr;
 }
 
-Reply list_broadcasts(const Ctx& ctx)
-{
-    return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
-}
-
 } // namespace
 
 bool is_sharing(App& app)
@@ -294,7 +289,7 @@ const Commands broadcast_commands = {
     {"media:join-broadcast", join_broadcast},
     {"media:leave-broadcast", leave_broadcast},
     {"media:request-broadcasts", request_broadcasts},
-    {"media:list-broadcasts", list_broadcasts},
+    {"media:list-broadcasts", [](const Ctx& ctx) { return ctx.tab ? broadcasts_json(*ctx.tab) : json::array(); }},
 };
 
 } // namespace orvane_yorn::features::media

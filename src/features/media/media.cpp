@@ -26,22 +26,6 @@ bool is_source_id(std::string_view id)
                                 : parts[0] == "window" && parse_integer(trim(parts[1])).value_or(0) != 0;
 }
 
-Reply start_native_capture(const Ctx&, const json& payload)
-{
-    return is_source_id(text(payload, "sourceId")) ? fail("error.noNativeCapture") : fail("error.noScreen");
-}
-
-// The main window draws them, in its pop-outs too.
-void set_shown(const Ctx& ctx, const json& payload)
-{
-    ctx.app->desktop.show_videos(ctx.window == "main" && boolean(payload, "shown"));
-}
-
-Reply agree()
-{
-    return ok();
-}
-
 void on_window(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
@@ -54,13 +38,20 @@ void on_window(App& app, const desktop::WindowEvent& event)
 } // namespace
 
 const Commands commands = {
-    {"media:set-shown", set_shown},
+    // The main window draws them, in its pop-outs too.
+    {"media:set-shown",
+     [](const Ctx& ctx, const json& payload) {
+         ctx.app->desktop.show_videos(ctx.window == "main" && boolean(payload, "shown"));
+     }},
     {"media:start-audio-share", start_audio_share},
     // Here the screen is captured by the video thread, which needs no list of sources: the desktop has its own picker.
     {"media:list-sources", [] { return json::array(); }},
-    {"media:prefer-desktop-source", agree},
-    {"media:native-capture-start", start_native_capture},
-    {"media:native-capture-stop", agree},
+    {"media:prefer-desktop-source", ok},
+    {"media:native-capture-start",
+     [](const Ctx&, const json& payload) {
+         return is_source_id(text(payload, "sourceId")) ? fail("error.noNativeCapture") : fail("error.noScreen");
+     }},
+    {"media:native-capture-stop", ok},
 };
 
 const Feature feature = {
