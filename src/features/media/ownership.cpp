@@ -23,37 +23,11 @@ Result<> Ownership::assert_owner(const std::string& connection_id, const std::st
                              operation, connection_id)));
 }
 
-void Ownership::add_join(const std::string& window, const Join& join)
-{
-    joins[window].insert(join);
-}
-
-void Ownership::remove_join(const std::string& window, const Join& join)
-{
-    joins[window].erase(join);
-}
-
 void Ownership::forget(const std::string& connection_id)
 {
     owners.erase(connection_id);
     for (auto& [window, own] : joins)
         std::erase_if(own, [&](const Join& join) { return join.connection_id == connection_id; });
-}
-
-std::set<Join> Ownership::take_joins(const std::string& window)
-{
-    auto own = joins.extract(window);
-    return own ? std::move(own.mapped()) : std::set<Join>();
-}
-
-std::vector<std::string> Ownership::take_owned(const std::string& window)
-{
-    std::vector<std::string> connections;
-    for (const auto& [connection_id, owner] : owners)
-        if (owner == window)
-            connections.push_back(connection_id);
-    std::erase_if(owners, [&](const auto& entry) { return entry.second == window; });
-    return connections;
 }
 
 } // namespace orvane_yorn::features::media

@@ -62,8 +62,13 @@ Task<Reply> reset_session(Ctx ctx)
 void leave_all(App& app, const std::string& window)
 {
     Ownership& ownership = app.part<Ownership>();
-    const std::set<Join> joins = ownership.take_joins(window);
-    const std::vector<std::string> owned = ownership.take_owned(window);
+    const std::set<Join> joins = std::move(ownership.joins[window]);
+    ownership.joins.erase(window);
+    std::vector<std::string> owned;
+    for (const auto& [connection_id, owner] : ownership.owners)
+        if (owner == window)
+            owned.push_back(connection_id);
+    std::erase_if(ownership.owners, [&](const auto& entry) { return entry.second == window; });
     if (joins.empty() && owned.empty())
         return;
     log::info("[rtc] window {} gone — leaving {} broadcast(s), releasing {} RTC session(s)", window, joins.size(),
