@@ -1,7 +1,7 @@
 #pragma once
 #include "features/feature.hpp"
 #include "features/files/paths.hpp"
-#include "store/part_file.hpp"
+#include "features/files/transfer.hpp"
 
 // Where in a server's file store a command works, and the parts of the channel-file commands that others use too.
 namespace orvane_yorn::features::files {
@@ -26,15 +26,7 @@ void files_changed(Tab& tab);
 
 Task<Reply> create_folder(Ctx ctx, Place parent, std::string name);
 
-// A local file, or bytes.
-struct Source {
-    std::shared_ptr<store::SourceFile> file;
-    std::string bytes;
-
-    std::uint64_t size() const { return file ? file->size() : bytes.size(); }
-};
-
 // With all that the user sees and hears of it. Without `replaces` a file that is there stays.
-Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source, bool replaces = true);
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, transfer::Source source, bool replaces = true);
 
 } // namespace orvane_yorn::features::files

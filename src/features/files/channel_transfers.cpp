@@ -78,11 +78,11 @@ Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, 
     return nullptr;
 }
 
-Task<Result<Source>> open_source(App* app, std::string path)
+Task<Result<transfer::Source>> open_source(App* app, std::string path)
 {
     auto open = [path] { return store::SourceFile::open(path); };
     store::SourceFile file = CO_TRY(co_await on(app->pool, open));
-    co_return Source{std::make_shared<store::SourceFile>(std::move(file)), ""};
+    co_return transfer::Source{std::make_shared<store::SourceFile>(std::move(file)), ""};
 }
 
 Task<Reply> upload_channel_file(Ctx ctx, json payload)
@@ -98,7 +98,7 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     }
     if (path.empty())
         co_return fail("error.fileNotGiven");
-    Source source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
+    transfer::Source source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
     co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source), replaces);
 }
 
@@ -124,7 +124,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
 
 } // namespace
 
-Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source, bool replaces)
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, transfer::Source source, bool replaces)
 {
     const std::uint64_t size = source.size();
     if (size == 0)
@@ -133,10 +133,7 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source, b
     const FtInfo info = CO_TRY(co_await ft_init(ctx.app, ctx.tab, {"ftinitupload"},
                                                 upload_attempts(file, place.channel, place.password, size, replaces)));
     const auto progress = begin_progress(ctx, "upload", place, name, size);
-    const auto on_progress = telling(ctx.app, progress);
-    Task<Result<>> sending = source.file
-        ? transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
-        : transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
+    auto sending = transfer::upload(ctx.app, info.endpoint, std::move(source), telling(ctx.app, progress));
     const Result<> taken = co_await upload_verdict(info, std::move(sending));
     files_changed(*ctx.tab);
     co_return end_progress(ctx, *progress, taken, "event.fileUploaded");

@@ -146,7 +146,7 @@ Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes
 {
     const FtInfo info =
         CO_TRY(co_await ft_init(app, tab, {"ftinitupload"}, upload_attempts(file, 0, "", bytes.size())));
-    co_return co_await upload_verdict(info, transfer::upload(app, info.endpoint, std::move(bytes)));
+    co_return co_await upload_verdict(info, transfer::upload(app, info.endpoint, {.bytes = std::move(bytes)}));
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most, bool can_wait)

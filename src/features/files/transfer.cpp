@@ -210,27 +210,19 @@ Task<T> apart(App* app, Pool* threads, Work work)
 
 } // namespace
 
-Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::SourceFile> source, OnProgress on_progress)
+Task<Result<>> upload(App* app, Endpoint endpoint, Source source, OnProgress on_progress)
 {
     const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
-    auto work = [endpoint, source, report = Reporter(listener, source->size())](GCancellable* stop) {
-        auto read = [&](char* into, std::size_t most) { return source->read(into, most); };
-        return send_all(endpoint, source->size(), read, report, stop);
-    };
-    co_return co_await apart(app, endpoint.threads, std::move(work));
-}
-
-Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress)
-{
-    const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
-    auto work = [endpoint, report = Reporter(listener, bytes.size()), bytes = std::move(bytes)](GCancellable* stop) {
-        std::string_view left = bytes;
+    auto work = [endpoint, report = Reporter(listener, source.size()), source = std::move(source)](GCancellable* stop) {
+        std::string_view left = source.bytes;
         auto read = [&](char* into, std::size_t most) -> Result<std::size_t> {
+            if (source.file)
+                return source.file->read(into, most);
             const std::size_t count = left.copy(into, most);
             left.remove_prefix(count);
             return count;
         };
-        return send_all(endpoint, bytes.size(), read, report, stop);
+        return send_all(endpoint, source.size(), read, report, stop);
     };
     co_return co_await apart(app, endpoint.threads, std::move(work));
 }

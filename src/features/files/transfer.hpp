@@ -18,13 +18,20 @@ struct Endpoint {
     Pool* threads = nullptr; // of its tab
 };
 
+// A local file, or bytes.
+struct Source {
+    std::shared_ptr<store::SourceFile> file;
+    std::string bytes;
+
+    std::uint64_t size() const { return file ? file->size() : bytes.size(); }
+};
+
 // Called on the core with the bytes moved so far: after the first piece, after the last one, and ten times a second
 // at most in between.
 using OnProgress = std::function<void(std::uint64_t moved)>;
 
 // Each works on a thread of its own, and breaks off when its task ends. `size` bytes are moved, no more and no fewer.
-Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::SourceFile> source, OnProgress on_progress);
-Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress = {});
+Task<Result<>> upload(App* app, Endpoint endpoint, Source source, OnProgress on_progress = {});
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
 Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size);
 
