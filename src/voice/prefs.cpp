@@ -33,24 +33,16 @@ void each_field(auto& prefs, auto&& visit)
     visit("voiceActivationMode", prefs.voice_activation_mode);
 }
 
-bool fits(const json& value, const std::string&)
+template <typename Field> bool fits(const json& value, const Field&)
 {
-    return value.is_string();
-}
-
-bool fits(const json& value, bool)
-{
-    return value.is_boolean();
-}
-
-bool fits(const json& value, float)
-{
-    return value.is_number();
-}
-
-bool fits(const json& value, std::uint32_t)
-{
-    return value.is_number_integer() && value.get<double>() >= 0 && value.get<double>() <= UINT32_MAX;
+    if constexpr (std::same_as<Field, std::string>)
+        return value.is_string();
+    else if constexpr (std::same_as<Field, bool>)
+        return value.is_boolean();
+    else if constexpr (std::same_as<Field, float>)
+        return value.is_number();
+    else
+        return value.is_number_integer() && value.get<double>() >= 0 && value.get<double>() <= UINT32_MAX;
 }
 
 json written(const auto& field)
