@@ -36,22 +36,8 @@ Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::in
     co_return permissions;
 }
 
-// A call names a bot, whose playlist is meant, or the playlist itself.
-Task<Result<std::int64_t>> playlist_of_bot(Ctx ctx, json payload)
+Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_t playlist)
 {
-    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
-    co_return bot.playlist;
-}
-
-Task<Result<std::int64_t>> playlist_itself(Ctx, json payload)
-{
-    co_return playlist_in(payload);
-}
-
-// Who has rights of their own.
-template <auto find_playlist, bool is_sorted> Task<Reply> list_clients(Ctx ctx, json payload)
-{
-    const std::int64_t playlist = CO_TRY(co_await find_playlist(ctx, payload));
     const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistclientlist",
                                                .parameters = subject(playlist, {}),
                                                .gather = {"notifyplaylistclientlist"},
@@ -61,8 +47,6 @@ template <auto find_playlist, bool is_sorted> Task<Reply> list_clients(Ctx ctx, 
     for (const Row& row : rows)
         if (const std::int64_t id = num(row, "cldbid"); id > 0)
             clients.push_back(id);
-    if (is_sorted)
-        std::ranges::sort(clients);
     co_return clients;
 }
 
@@ -76,9 +60,8 @@ Result<std::optional<std::int64_t>> client_in(const json& payload)
 }
 
 // A value sets the permission, none takes it away.
-template <auto find_playlist> Task<Reply> set_permission(Ctx ctx, json payload)
+Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
 {
-    const std::int64_t playlist = CO_TRY(co_await find_playlist(ctx, payload));
     const std::optional<std::int64_t> client = CO_TRY(client_in(payload));
     const std::string name = text(payload, "permission");
     if (name.empty())
@@ -122,6 +105,20 @@ Task<Reply> get_permissions(Ctx ctx, json payload)
     co_return record;
 }
 
+Task<Reply> set_permission(Ctx ctx, json payload)
+{
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
+    co_return co_await set_on(ctx, bot.playlist, std::move(payload));
+}
+
+Task<Reply> list_permission_clients(Ctx ctx, json payload)
+{
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, bot_in(payload), InfoMode::Load));
+    std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, bot.playlist));
+    std::ranges::sort(clients);
+    co_return clients;
+}
+
 Task<Reply> playlist_permissions(Ctx ctx, json payload)
 {
     const std::int64_t playlist = CO_TRY(playlist_in(payload));
@@ -132,15 +129,28 @@ Task<Reply> playlist_permissions(Ctx ctx, json payload)
     co_return record;
 }
 
+Task<Reply> playlist_set_permission(Ctx ctx, json payload)
+{
+    const std::int64_t playlist = CO_TRY(playlist_in(payload));
+    co_return co_await set_on(ctx, playlist, std::move(payload));
+}
+
+Task<Reply> playlist_permission_clients(Ctx ctx, json payload)
+{
+    const std::int64_t playlist = CO_TRY(playlist_in(payload));
+    const std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, playlist));
+    co_return clients;
+}
+
 } // namespace
 
 const Commands permission_commands = {
     {"bot:get-permissions", get_permissions},
-    {"bot:set-permission", set_permission<playlist_of_bot>},
-    {"bot:list-permission-clients", list_clients<playlist_of_bot, true>},
+    {"bot:set-permission", set_permission},
+    {"bot:list-permission-clients", list_permission_clients},
     {"bot:playlist-permissions", playlist_permissions},
-    {"bot:playlist-set-permission", set_permission<playlist_itself>},
-    {"bot:playlist-permission-clients", list_clients<playlist_itself, false>},
+    {"bot:playlist-set-permission", playlist_set_permission},
+    {"bot:playlist-permission-clients", playlist_permission_clients},
 };
 
 } // namespace orvane_yorn::features::bots

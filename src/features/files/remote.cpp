@@ -46,6 +46,11 @@ Attempts attempts_for(std::string_view command, const FtPath& file, std::int64_t
     return attempts;
 }
 
+Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password)
+{
+    return attempts_for("ftdeletefile", file, channel_id, password);
+}
+
 // A server could otherwise have us say anything to any port that it names.
 bool is_key(std::string_view text)
 {
@@ -169,7 +174,7 @@ bool is_retryable(const Error& error)
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password)
 {
     Result<> outcome;
-    for (link::Parameters& parameters : attempts_for("ftdeletefile", file, channel_id, password)) {
+    for (link::Parameters& parameters : delete_attempts(file, channel_id, password)) {
         const Result<Rows> answer = co_await tab->ask({"ftdeletefile", std::move(parameters)});
         outcome = answer ? Result<>() : fail(answer.error());
         if (answer || !link::is_unknown_file(answer.error()))

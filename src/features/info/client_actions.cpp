@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/info/commands.hpp"
+#include "features/info/model/values.hpp"
 #include "features/info/state.hpp"
 #include "session/audio.hpp"
 #include "session/chat.hpp"
@@ -25,7 +26,7 @@ void change_away(Tab& tab, bool away, const std::string& message)
         if (was_away != away)
             tab.queue_sound(away ? "away_activated" : "away_deactivated");
         if (Row* own = tab.clients.find(tab.own_client_id)) {
-            (*own)["client_away"] = away ? "1" : "0";
+            (*own)["client_away"] = model::flag01(away);
             (*own)["client_away_message"] = tab.away_message;
         }
         tab.snapshot();

@@ -190,7 +190,7 @@ Task<Reply> join_broadcast(Ctx ctx, json payload)
     log::info("[rtc] → join broadcast id={} type={}", broadcast.id, broadcast.kind);
     const Result<Rows> answer = co_await tab->ask(broadcast.command("broadcastvideojoin"));
     if (answer) {
-        ownership.joins[ctx.window].insert({tab->id, broadcast.kind, broadcast.id});
+        ownership.add_join(ctx.window, {tab->id, broadcast.kind, broadcast.id});
         co_return nullptr;
     }
     log::warn("[rtc] join broadcast rejected: {}", i18n::plain(answer.error()));
@@ -209,7 +209,7 @@ Task<Reply> leave_broadcast(Ctx ctx, json payload)
         co_return nullptr;
     Ownership& ownership = ctx.app->part<Ownership>();
     CO_TRY(ownership.assert_owner(ctx.tab->id, ctx.window, "broadcastvideoleave"));
-    ownership.joins[ctx.window].erase({ctx.tab->id, broadcast.kind, broadcast.id});
+    ownership.remove_join(ctx.window, {ctx.tab->id, broadcast.kind, broadcast.id});
     log::info("[rtc] → leave broadcast id={} type={}", broadcast.id, broadcast.kind);
     (void)co_await ctx.tab->ask(broadcast.command("broadcastvideoleave"));
     co_return nullptr;
@@ -220,6 +220,11 @@ Task<Reply> request_broadcasts(Ctx ctx)
     if (ctx.connected_tab())
         (void)co_await ctx.tab->ask({.name = "requeststreaminfo", .is_by_itself = true});
     co_return nullptr;
+}
+
+Reply list_broadcasts(const Ctx& ctx)
+{
+    return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
 }
 
 } // namespace
@@ -289,7 +294,7 @@ const Commands broadcast_commands = {
     {"media:join-broadcast", join_broadcast},
     {"media:leave-broadcast", leave_broadcast},
     {"media:request-broadcasts", request_broadcasts},
-    {"media:list-broadcasts", [](const Ctx& ctx) { return ctx.tab ? broadcasts_json(*ctx.tab) : json::array(); }},
+    {"media:list-broadcasts", list_broadcasts},
 };
 
 } // namespace orvane_yorn::features::media

@@ -62,13 +62,8 @@ Task<Reply> reset_session(Ctx ctx)
 void leave_all(App& app, const std::string& window)
 {
     Ownership& ownership = app.part<Ownership>();
-    const std::set<Join> joins = std::move(ownership.joins[window]);
-    ownership.joins.erase(window);
-    std::vector<std::string> owned;
-    for (const auto& [connection_id, owner] : ownership.owners)
-        if (owner == window)
-            owned.push_back(connection_id);
-    std::erase_if(ownership.owners, [&](const auto& entry) { return entry.second == window; });
+    const std::set<Join> joins = ownership.take_joins(window);
+    const std::vector<std::string> owned = ownership.owned_by(window);
     if (joins.empty() && owned.empty())
         return;
     log::info("[rtc] window {} gone — leaving {} broadcast(s), releasing {} RTC session(s)", window, joins.size(),
@@ -77,13 +72,15 @@ void leave_all(App& app, const std::string& window)
     for (const Join& join : joins)
         if (const TabRef tab = app.directory.find(join.connection_id))
             (void)tab->ask({"broadcastvideoleave", {{"bt", join.kind}, {"bid", join.broadcast_id}}});
-    for (const std::string& connection_id : owned)
+    for (const std::string& connection_id : owned) {
         if (const TabRef tab = app.directory.find(connection_id)) {
             if (tab->part<TabMedia>().is_sharing())
                 tab->log(tab->t("log.sharingLost"), session::Level::Warn);
             tab->part<TabMedia>().end_videos();
             (void)tab->ask({"rtcsessionreset"});
         }
+        ownership.release(connection_id, window);
+    }
 }
 
 const Commands signalling_commands = {

@@ -58,7 +58,7 @@ std::optional<std::string> sent_text(std::string_view key, const json& value)
     if (value.is_string())
         return value.get<std::string>();
     if (value.is_boolean())
-        return value == true ? "1" : "0";
+        return flag01(value == true);
     if (!value.is_number())
         return {};
     const std::int64_t whole = *integer(value, bare);

@@ -54,4 +54,9 @@ std::string value_text(const json& value)
     return value.is_boolean() || value.is_number() ? to_text(value) : "";
 }
 
+std::string flag01(bool on)
+{
+    return on ? "1" : "0";
+}
+
 } // namespace orvane_yorn::features::info::model

@@ -19,5 +19,6 @@ json quota_of(const Row& row, std::string_view property);
 const std::string& or_unknown(const std::string& text [[clang::lifetimebound]]);
 // The way back: a value from the page as a property's text.
 std::string value_text(const json& value);
+std::string flag01(bool on);
 
 } // namespace orvane_yorn::features::info::model
