@@ -12,56 +12,6 @@ export interface SoundPackInfo {
   files: Record<string, string | undefined>;
 }
 
-const SPEECH_EVENTS = [
-  'sound.test',
-  'sound.egg',
-  'away_activated',
-  'away_deactivated',
-  'connection.connected',
-  'connection.disconnected',
-  'connection.disconnected.timeout',
-  'connection.refused',
-  'connection.banned',
-  'server.edited',
-  'server.edited.self',
-  'server.kicked',
-  'channel.kicked',
-  'channel.moved',
-  'channel.joined',
-  'channel.created',
-  'channel.edited',
-  'channel.edited.self',
-  'channel.deleted',
-  'user.moved',
-  'user.moved.self',
-  'user.poked.self',
-  'user.banned',
-  'user.joined',
-  'user.joined.moved',
-  'user.joined.kicked',
-  'user.joined.connect',
-  'user.left',
-  'user.left.kicked.channel',
-  'user.left.kicked.server',
-  'user.left.moved',
-  'user.left.disconnect',
-  'user.left.banned',
-  'error.insufficient_permissions',
-  'group.server.assigned',
-  'group.server.revoked',
-  'group.channel.changed',
-  'group.server.assigned.self',
-  'group.server.revoked.self',
-  'group.channel.changed.self',
-  'user.left.timeout',
-  'message.received',
-  'message.sent',
-  'whisper.received',
-  'recording.started',
-  'recording.stopped',
-  'recording.active',
-];
-
 const MALE_FILES = {
   away_activated: 'away_activated.wav',
   away_deactivated: 'away_deactivated.wav',
@@ -118,6 +68,13 @@ const FEMALE_FILES = {
   'message.received': 'chat_message_inbound.wav',
   'message.sent': 'chat_message_outbound.wav',
 };
+
+/** The packs know the same events, but for these. */
+const SPEECH_EVENTS = [
+  ...Object.keys(FEMALE_FILES).filter((event) => !/^(microphone|sound)\.(activated|muted)$/.test(event)),
+  'sound.egg',
+  'whisper.received',
+];
 
 const bundled = (id: string, name: string, author: string, files: SoundPackInfo['files']): SoundPackInfo => ({
   id,
