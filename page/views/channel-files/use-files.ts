@@ -64,7 +64,8 @@ const mayReplace = (names: string[], signal: AbortSignal) =>
   });
 
 /** The folder that is shown, what is chosen in it, and what can be done there. */
-export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
+export function useFiles(of: FilesOf) {
+  const { channel, botId, botDatabaseId } = of;
   const [folder, setFolder] = useState('/');
   const [selection, setSelection] = useState<Selection>(NOTHING_SELECTED);
   const [field, setField] = useState<'search' | 'new-folder' | 'rename' | null>(null);
@@ -235,21 +236,9 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   return {
-    ...{
-      channel,
-      botId,
-      botDatabaseId,
-      folder,
-      listing,
-      entries,
-      selection,
-      setSelection,
-      field,
-      setField,
-      downloadFolder,
-      left: connection.left,
-    },
-    ...{ busy, error, status, batch },
+    ...of,
+    ...{ folder, listing, entries, selection, setSelection, field, setField, downloadFolder },
+    ...{ busy, error, status, batch, left: connection.left },
     ...{ enter, download, upload, chooseUploads, createFolder, rename, remove, addToPlaylist },
   };
 }

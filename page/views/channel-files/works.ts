@@ -10,31 +10,16 @@ export interface Work {
   failure(name: string, error: string): string;
 }
 
-export const DOWNLOADING: Work = {
-  icon: 'client-download',
-  title: () => t('common.download'),
-  one: (name) => t('channelFiles.downloadStatus', { name }),
-  several: (count) => t('channelFiles.downloadedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.downloadFailed', { name, error }),
-};
-export const UPLOADING: Work = {
-  icon: 'client-upload',
-  title: () => t('common.upload'),
-  one: (name) => t('channelFiles.uploadedSingle', { name }),
-  several: (count) => t('channelFiles.uploadedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.uploadFailed', { name, error }),
-};
-export const DELETING: Work = {
-  icon: 'client-delete',
-  title: () => t('common.delete'),
-  one: (name) => t('channelFiles.deletedSingle', { name }),
-  several: (count) => t('channelFiles.deletedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.deleteFailed', { name, error }),
-};
-export const ADDING: Work = {
-  icon: 'client-add',
-  title: () => t('channelFiles.addToPlaylistTitle'),
-  one: (name) => t('channelFiles.addedSingle', { name }),
-  several: (count) => t('channelFiles.addedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.addFailed', { name, error }),
-};
+/** With the ends of their texts' keys. */
+const work = (name: string, title: string, one: string, several: string): Work => ({
+  icon: `client-${name}`,
+  title: () => t(title),
+  one: (file) => t(`channelFiles.${one}`, { name: file }),
+  several: (count) => t(`channelFiles.${several}`, { count }),
+  failure: (file, error) => t(`channelFiles.${name}Failed`, { name: file, error }),
+});
+
+export const DOWNLOADING = work('download', 'common.download', 'downloadStatus', 'downloadedMultiple');
+export const UPLOADING = work('upload', 'common.upload', 'uploadedSingle', 'uploadedMultiple');
+export const DELETING = work('delete', 'common.delete', 'deletedSingle', 'deletedMultiple');
+export const ADDING = work('add', 'channelFiles.addToPlaylistTitle', 'addedSingle', 'addedMultiple');
