@@ -24,20 +24,16 @@ export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Pro
           onChange={(on) => onChange({ [enabled]: on })}
         />
         <Row>
-          <NumberField
-            label={t('serverList.rangeFrom')}
-            whenEmpty={0}
-            disabled={!filter[enabled]}
-            value={filter[min]}
-            onChange={(value) => onChange({ [min]: value })}
-          />
-          <NumberField
-            label={t('serverList.usersRangeTo')}
-            whenEmpty={0}
-            disabled={!filter[enabled]}
-            value={filter[max]}
-            onChange={(value) => onChange({ [max]: value })}
-          />
+          {Object.entries({ rangeFrom: min, usersRangeTo: max }).map(([label, end]) => (
+            <NumberField
+              key={label}
+              label={t(`serverList.${label}`)}
+              whenEmpty={0}
+              disabled={!filter[enabled]}
+              value={filter[end]}
+              onChange={(value) => onChange({ [end]: value })}
+            />
+          ))}
         </Row>
       </Card>
     );

@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useTree } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
-import { markersOf, placeAt, placeBeside, RINGS } from './room';
+import { markersOf, type Marker as Placed, placeAt, placeBeside, RINGS } from './room';
 import { useSpatial } from './use-spatial';
 
 type Spatial = ReturnType<typeof useSpatial>;
@@ -18,14 +18,9 @@ interface RoomProps extends Pick<Spatial, 'clients' | 'pluginLocked' | 'move'> {
 
 const initialsOf = (name: string) => ui.initials(name, { nickname: true });
 
-interface MarkerProps {
-  clientId: number;
-  nickname: string;
-  left: number;
-  top: number;
+interface MarkerProps extends Omit<Placed, 'label'> {
   selected: boolean;
-  /** Where the name stands, if it shows. */
-  label: string | false;
+  label: Placed['label'] | false;
 }
 
 const Marker = memo(({ clientId, nickname, left, top, selected, label }: MarkerProps) => (
@@ -87,20 +82,17 @@ const Room = memo(({ clients, pluginLocked, move, selectedId, showsLabels, onSel
         <i key={radius} className="spatial-ring" style={{ width: `${radius * 10}%`, height: `${radius * 10}%` }} />
       ))}
       <span className="spatial-marker is-you">{t('spatial.you')}</span>
-      {markersOf(clients).map(({ clientId, nickname, left, top, label }) => (
-        <Marker
-          key={clientId}
-          clientId={clientId}
-          nickname={nickname}
-          left={left}
-          top={top}
-          selected={clientId === selectedId}
-          label={(showsLabels || clientId === selectedId) && label}
-        />
-      ))}
+      {markersOf(clients).map(({ label, ...marker }) => {
+        const selected = marker.clientId === selectedId;
+        return (
+          <Marker key={marker.clientId} {...marker} selected={selected} label={(showsLabels || selected) && label} />
+        );
+      })}
     </div>
   );
 });
+
+const CIRCLE = { radius: 5, angleStep: 25 };
 
 export default function SpatialWindow() {
   const { t } = useI18n();
@@ -109,10 +101,19 @@ export default function SpatialWindow() {
   const { clients, enabled, pluginLocked, send, move } = spatial;
   const [selectedId, select] = useState<number>();
   const [showsLabels, setShowsLabels] = useState(true);
-  const [radius, setRadius] = useState(5);
-  const [angleStep, setAngleStep] = useState(25);
+  const [circle, setCircle] = useState(CIRCLE);
   const selected = clients.find(({ clientId }) => clientId === selectedId);
   const state = pluginLocked ? t('spatial.byPlugin') : enabled ? t('spatial.on') : t('spatial.off');
+  const measure = (name: keyof typeof CIRCLE, label: string, max: number) => (
+    <ui.NumberField
+      {...{ label, max }}
+      min={1}
+      whenEmpty={CIRCLE[name]}
+      disabled={pluginLocked}
+      value={circle[name]}
+      onChange={(value) => setCircle({ ...circle, [name]: value })}
+    />
+  );
   return (
     <ui.TableWindow
       toolbar={
@@ -163,26 +164,10 @@ export default function SpatialWindow() {
             </ui.Button>
           </ui.Row>
           <ui.Row>
-            <ui.NumberField
-              label={t('spatial.radius')}
-              min={1}
-              max={10}
-              whenEmpty={5}
-              disabled={pluginLocked}
-              value={radius}
-              onChange={setRadius}
-            />
-            <ui.NumberField
-              label={t('spatial.angle')}
-              min={1}
-              max={180}
-              whenEmpty={25}
-              disabled={pluginLocked}
-              value={angleStep}
-              onChange={setAngleStep}
-            />
+            {measure('radius', t('spatial.radius'), 10)}
+            {measure('angleStep', t('spatial.angle'), 180)}
           </ui.Row>
-          <ui.Button disabled={pluginLocked} onClick={() => send({ arrangeAroundMe: { radius, angleStep } })}>
+          <ui.Button disabled={pluginLocked} onClick={() => send({ arrangeAroundMe: circle })}>
             {t('spatial.arrange')}
           </ui.Button>
           <ui.Checkbox label={t('spatial.arrangeLabels')} checked={showsLabels} onChange={setShowsLabels} />
@@ -191,14 +176,7 @@ export default function SpatialWindow() {
       }
       footer={<ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>}
     >
-      <Room
-        clients={clients}
-        pluginLocked={pluginLocked}
-        move={move}
-        selectedId={selectedId}
-        showsLabels={showsLabels}
-        onSelect={select}
-      />
+      <Room {...{ clients, pluginLocked, move, selectedId, showsLabels }} onSelect={select} />
     </ui.TableWindow>
   );
 }

@@ -42,7 +42,7 @@ export function placeBeside({ uiX = 0, uiZ = 0 }: SpatialClient, key: string): P
   return step && { uiX: clamp(uiX + step[0], -EDGE, EDGE), uiZ: clamp(uiZ + step[1], -EDGE, EDGE) };
 }
 
-interface Marker {
+export interface Marker {
   clientId: number;
   nickname: string;
   left: number;
