@@ -144,6 +144,7 @@ function selfMenu(store: MainStore): Entry[] {
 function permissionsMenu(): Entry[] {
   const tool = (mode: string) => () => openDialog('admin-tool', { mode });
   const dialog = (name: DialogName) => () => openDialog(name);
+  const useKey = () => openDialog('privilege-key-use', here());
   const rows: [label: string, icon: string, gate: string, does: commands.Shortcut | (() => void)][] = [
     [t('menu.permissions.serverGroups'), 'permission_server_groups', 'server-groups', 'Ctrl+F1'],
     [t('menu.permissions.banList'), 'ban_client', 'ban-list', dialog('ban-list')],
@@ -152,12 +153,7 @@ function permissionsMenu(): Entry[] {
     [t('menu.permissions.serverLog'), 'server_log', 'server-log', tool('serverLog')],
     [t('menu.permissions.allClients'), 'permission_client', 'client-db-list', dialog('client-db')],
     [t('menu.permissions.privilegeKeys'), 'permission_server_groups', 'privilege-keys', dialog('privilege-keys')],
-    [
-      t('menu.permissions.usePrivilegeKey'),
-      'permission_server_groups',
-      'use-privilege-key',
-      () => openDialog('privilege-key-use', here()),
-    ],
+    [t('menu.permissions.usePrivilegeKey'), 'permission_server_groups', 'use-privilege-key', useKey],
     [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog('query-manage')],
     [t('menu.permissions.clientPerms'), 'permission_client', 'client-perms', 'Ctrl+F2'],
     [t('menu.permissions.channelPerms'), 'permission_channel', 'channel-perms', 'Ctrl+F3'],
@@ -204,21 +200,13 @@ async function pluginEntries(): Promise<Entry[]> {
 
 async function extrasMenu(store: MainStore): Promise<Entry[]> {
   const [plugins, spatial] = await Promise.all([pluginEntries(), orNothing(orvaneInvoke('voice:get-spatial-state'))]);
+  const invite = () => openDialog('invite-friend', { selected: store.selectedNodeId ?? '', ...here() });
   return [
     withShortcut(t('menu.extras.identities'), 'identity_manager', 'Ctrl+I'),
     withShortcut(t('menu.extras.clientLog'), 'server_log', 'Ctrl+L'),
     item(t('menu.extras.reportProblem'), 'send_complaint', () => openDialog('problem-report')),
     item(t('menu.extras.featureRequest'), 'present', () => openDialog('feature-request')),
-    item(
-      t('menu.extras.inviteFriend'),
-      'invite_buddy',
-      () =>
-        openDialog('invite-friend', {
-          selected: store.selectedNodeId ?? '',
-          ...here(),
-        }),
-      connected(),
-    ),
+    item(t('menu.extras.inviteFriend'), 'invite_buddy', invite, connected()),
     item(t('menu.extras.contacts'), 'contact', () => openDialog('contacts')),
     item(t('menu.extras.spatial3d'), 'soundpack', () => openDialog('spatial-3d'), {
       ...connected(),

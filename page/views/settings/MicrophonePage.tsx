@@ -26,6 +26,8 @@ const MODE_TEXTS: Record<VoiceActivationMode, string> = {
 };
 const MODES = Object.keys(MODE_TEXTS) as VoiceActivationMode[];
 
+const FILTERS = { autoGain: 'voice:set-auto-gain', echoCancellation: 'voice:set-echo-cancellation' } as const;
+
 const useMode = () => useStoredChoice('audio.voiceActivationMode', MODES);
 
 const sendMicrophoneVolume = sliderSender('voice:set-microphone-volume');
@@ -132,20 +134,16 @@ function MicrophonePage() {
           format={formatPercent}
           onChange={setNoiseSuppression}
         />
-        <SwitchRow
-          setting="audio.autoGain"
-          fallback={false}
-          label={t('settings.audio.autoGain')}
-          hint={t('settings.audio.autoGainHint')}
-          onChange={(on) => orvaneSend('voice:set-auto-gain', on)}
-        />
-        <SwitchRow
-          setting="audio.echoCancellation"
-          fallback={false}
-          label={t('settings.audio.echoCancellation')}
-          hint={t('settings.audio.echoCancellationHint')}
-          onChange={(on) => orvaneSend('voice:set-echo-cancellation', on)}
-        />
+        {Object.entries(FILTERS).map(([name, channel]) => (
+          <SwitchRow
+            key={name}
+            setting={`audio.${name}`}
+            fallback={false}
+            label={t(`settings.audio.${name}`)}
+            hint={t(`settings.audio.${name}Hint`)}
+            onChange={(on) => orvaneSend(channel, on)}
+          />
+        ))}
       </Group>
       <ApplyBar />
     </>
@@ -171,8 +169,7 @@ export const microphonePage: Page = {
       'dsp',
       'micVolume',
       'noiseSuppressionStrength',
-      ['autoGain', 'autoGainHint'],
-      ['echoCancellation', 'echoCancellationHint'],
+      ...Object.keys(FILTERS).map((name): [string, string] => [name, `${name}Hint`]),
     ),
   ],
   View: MicrophonePage,

@@ -13,17 +13,11 @@ const askMainWindow = (key: string, event: string) => () => {
   orvaneSend('app:focus-main-window');
 };
 
-const OPENERS = [
-  {
-    label: 'listsButton',
-    open: askMainWindow(LISTS_ASKED_KEY, 'orvane-open-whisper-lists'),
-  },
-  { label: 'contactsButton', open: () => openDialog('contacts') },
-  {
-    label: 'openHistory',
-    open: askMainWindow(HISTORY_ASKED_KEY, 'orvane-whisper-history-open'),
-  },
-];
+const OPENERS = {
+  listsButton: askMainWindow(LISTS_ASKED_KEY, 'orvane-open-whisper-lists'),
+  contactsButton: () => openDialog('contacts'),
+  openHistory: askMainWindow(HISTORY_ASKED_KEY, 'orvane-whisper-history-open'),
+};
 
 function WhisperPage() {
   const { t } = useI18n();
@@ -56,7 +50,7 @@ function WhisperPage() {
       </Group>
       <Group title={t('settings.whisper.listsTitle')} description={t('settings.whisper.listsDescription')}>
         <Row>
-          {OPENERS.map(({ label, open }) => (
+          {Object.entries(OPENERS).map(([label, open]) => (
             <Button key={label} onClick={() => open()}>
               {t(`settings.whisper.${label}`)}
             </Button>
@@ -73,7 +67,7 @@ export const whisperPage: Page = {
   entries: [
     ...entriesOf('whisper', 'incomingRights', 'contactsAllow', 'contactsDeny', ['denyAll', 'denyAllHint']),
     ...entriesOf('whisper', 'incomingSettings', 'notifySound', 'autoOpenHistory', 'historyTtl'),
-    ...entriesOf('whisper', 'listsTitle', ...OPENERS.map(({ label }) => label)),
+    ...entriesOf('whisper', 'listsTitle', ...Object.keys(OPENERS)),
   ],
   View: WhisperPage,
 };

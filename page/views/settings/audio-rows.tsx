@@ -26,18 +26,8 @@ import { DeviceSelect } from '../shared/DeviceSelect';
 import { Group } from './rows';
 
 const SIDES = {
-  input: {
-    backend: 'captureBackend',
-    modeLabel: 'settings.audio.captureMode',
-    deviceLabel: 'settings.audio.captureDevice',
-    emptyLabel: 'settings.audio.noDevice',
-  },
-  output: {
-    backend: 'playbackBackend',
-    modeLabel: 'settings.audio.playbackMode',
-    deviceLabel: 'settings.audio.playbackDevice',
-    emptyLabel: 'common.standard',
-  },
+  input: { name: 'capture', emptyLabel: 'settings.audio.noDevice' },
+  output: { name: 'playback', emptyLabel: 'common.standard' },
 };
 
 type Level = 'playback-boost' | 'microphone-volume' | 'noise-suppression-strength';
@@ -80,7 +70,8 @@ function storedBackends() {
 
 export function DeviceGroup({ direction, devices, refresh }: DeviceList & { direction: Direction }) {
   const { t } = useI18n();
-  const side = SIDES[direction];
+  const { name, emptyLabel } = SIDES[direction];
+  const backendKey = audioKey(`${name}Backend`);
   const fault = useDeviceFault(direction);
   const backends = nativeAudioBackendsForPlatform(PLATFORM).map((value) => ({
     value,
@@ -88,21 +79,21 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
   }));
 
   function chooseBackend(backend: string) {
-    writeSetting(audioKey(side.backend), backend);
+    writeSetting(backendKey, backend);
     orvaneInvoke('voice:set-audio-backends', storedBackends()).then(refresh, refresh);
   }
 
   return (
     <Group title={t('settings.audio.deviceTitle')} description={t('settings.audio.applyHint')}>
       <Select
-        label={t(side.modeLabel)}
+        label={t(`settings.audio.${name}Mode`)}
         options={backends}
-        value={backendOf(useStoredText(audioKey(side.backend)))}
+        value={backendOf(useStoredText(backendKey))}
         onChange={chooseBackend}
       />
       <DeviceSelect
-        label={t(side.deviceLabel)}
-        emptyLabel={t(side.emptyLabel)}
+        label={t(`settings.audio.${name}Device`)}
+        emptyLabel={t(emptyLabel)}
         devices={devices[direction]}
         chosen={useChosenDevice(direction)}
         onChoose={(device) => chooseDevice(direction, device).catch(() => {})}
