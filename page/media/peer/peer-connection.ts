@@ -122,13 +122,7 @@ export class PeerConnection {
   /** From here on the offer stands, until it is answered or rolled back. */
   offer(): string {
     this.transceivers.forEach((transceiver, index) => (transceiver.mid ??= `${index}`));
-    const sections = this.transceivers.map(({ mid, kind, direction, ssrc }) => ({
-      mid: mid!,
-      kind,
-      direction,
-      ssrc,
-      refused: false,
-    }));
+    const sections = this.transceivers.map((own) => ({ ...own, mid: own.mid!, refused: false }));
     this.signalingState = 'have-local-offer';
     this.gather(true);
     return writeDescription({ sections, setup: 'actpass', version: ++this.version }, this.own);

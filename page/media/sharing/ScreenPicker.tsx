@@ -8,18 +8,13 @@ import { here } from '../../store/access';
 import { FormButtons, Notice, Radio, Spinner, Switch } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { videoPreferences } from './preferences';
-import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
+import { effectivePreset, isAllowed, limitOf, PRESETS, qualityOf } from './quality';
 import { start } from './sharing';
 import { closePicker, complain, fetchRights, useSharing } from './state';
 
 function limitText(maxKbps: number | null | undefined, t: Translate): string {
   if (maxKbps == null) return t('screenShare.limitUnknown', { kbps: limitOf(maxKbps) });
   return maxKbps < 0 ? t('screenShare.limitUnlimited') : t('screenShare.limit', { kbps: maxKbps });
-}
-
-function presetDetail(preset: Preset, limit: number, t: Translate): string {
-  const { height, frameRate: fps, target: kbps } = qualityOf(preset, limit);
-  return t('screenShare.presetDetail', { height, fps, kbps });
 }
 
 export function ScreenPicker({ replacing }: { replacing: boolean }) {
@@ -58,7 +53,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
       <fieldset className="video-choices">
         <legend className="yorn-field-label">{t('screenShare.quality')}</legend>
         {PRESETS.map((id) => {
-          const { target, least } = qualityOf(id, limit);
+          const { height, frameRate: fps, target: kbps, least } = qualityOf(id, limit);
           return (
             <Radio
               key={id}
@@ -66,8 +61,8 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
               label={t(`screenShare.preset.${id}`)}
               hint={
                 isAllowed(id, limit)
-                  ? presetDetail(id, limit, t)
-                  : t('screenShare.presetAboveLimit', { kbps: Math.max(target, least) })
+                  ? t('screenShare.presetDetail', { height, fps, kbps })
+                  : t('screenShare.presetAboveLimit', { kbps: Math.max(kbps, least) })
               }
               disabled={!isAllowed(id, limit)}
               checked={id === preset}

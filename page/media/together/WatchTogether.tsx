@@ -175,6 +175,8 @@ function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
 
 function Content({ setup }: { setup: VideoSetup }) {
   const { t } = useI18n();
+  useMovingPictures();
+  useEffect(runSession, []);
   const { videoId, at, own, host, error, ending } = useSession();
   const rooms = useRoomsAt(at);
   const [query, setQuery] = useState('');
@@ -236,12 +238,6 @@ function Content({ setup }: { setup: VideoSetup }) {
   );
 }
 
-function Running({ setup }: { setup: VideoSetup }) {
-  useMovingPictures();
-  useEffect(runSession, []);
-  return <Content setup={setup} />;
-}
-
 /** The window, and in the side panel a tile for each room. */
 export function WatchTogether() {
   const { t } = useI18n();
@@ -281,7 +277,7 @@ export function WatchTogether() {
           </div>,
           dock,
         )}
-      {root && setup && drawInto(root, <Running setup={setup} />)}
+      {root && setup && drawInto(root, <Content setup={setup} />)}
     </>
   );
 }

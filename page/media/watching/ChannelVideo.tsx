@@ -16,11 +16,6 @@ import { leaveAllOf, useWatching, watchAllOf } from './watching';
 const isWatched = ({ screen, camera }: Broadcaster, watched: object) =>
   [screen, camera].some((broadcast) => broadcast && keyOf(broadcast) in watched);
 
-function sizeClass(count: number): string {
-  if (count > 4) return 'count-many';
-  return `count-${Math.max(1, count)}`;
-}
-
 function Chips({ all }: { all: Broadcaster[] }) {
   const { t } = useI18n();
   const kinds = useKinds();
@@ -66,14 +61,15 @@ function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
   const { t } = useI18n();
   const [spotlight, setSpotlight] = useState<number>();
   const hasFront = all.some(({ clientId }) => clientId === spotlight);
-  if (all.length === 0 && !own) {
+  const count = all.length + Number(own);
+  if (count === 0) {
     return (
       <EmptyState icon={<SpriteIcon id="client-player_off" size={32} />}>{t('channelVideo.emptyHint')}</EmptyState>
     );
   }
   return (
     <div
-      className={classes('video-dock-grid', sizeClass(all.length + Number(own)), hasFront && 'has-spotlight')}
+      className={classes('video-dock-grid', count > 4 ? 'count-many' : `count-${count}`, hasFront && 'has-spotlight')}
       onKeyDown={(event) => event.key === 'Escape' && setSpotlight(undefined)}
     >
       {own && <OwnTile />}
