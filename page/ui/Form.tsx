@@ -27,6 +27,7 @@ export const Form = ({ onSubmit, onCancel, ...rest }: Props) => (
     noValidate
     onSubmit={(event) => {
       event.preventDefault();
+      event.stopPropagation(); // a dialog lies in the form that has opened it
       if (!hasUnclearField(event.currentTarget)) void onSubmit?.();
     }}
     onKeyDown={(event) => {

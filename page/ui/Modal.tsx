@@ -1,19 +1,10 @@
 import './modal.css';
-import {
-  type FormEvent,
-  type KeyboardEvent,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useId,
-  useRef,
-  useState,
-} from 'react';
+import { type KeyboardEvent, type ReactNode, useContext, useEffect, useId, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
 import { IconButton } from './Button';
-import { hasUnclearField } from './Form';
+import { Form } from './Form';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
@@ -82,12 +73,6 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
     return () => page.removeEventListener('keydown', onKey);
   }, [onClose, page]);
 
-  const submit = (event: FormEvent<HTMLFormElement>) => {
-    event.preventDefault();
-    event.stopPropagation();
-    if (!hasUnclearField(event.currentTarget)) onSubmit?.();
-  };
-
   return createPortal(
     <div
       className="modal-backdrop"
@@ -109,7 +94,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         tabIndex={-1}
         onKeyDown={keepKeysInside}
       >
-        <form noValidate onSubmit={submit}>
+        <Form onSubmit={onSubmit}>
           <div className="modal-header">
             {icon && <SpriteIcon id={icon} size={18} />}
             <h2 id={titleId}>{title}</h2>
@@ -121,7 +106,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
           </div>
           <div className="modal-body">{children}</div>
           {footer && <div className="modal-footer">{footer}</div>}
-        </form>
+        </Form>
       </div>
     </div>,
     page.body,
