@@ -55,7 +55,7 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, rowHeigh
       <div
         key={idOf(item)}
         id={`${id}-${index}`}
-        className={classes('yorn-list-row', index === selected && 'selected')}
+        className={classes('yorn-list-row yorn-choosable', index === selected && 'selected')}
         style={rowHeight ? { top: index * rowHeight, height: rowHeight } : undefined}
         role="option"
         tabIndex={-1}

@@ -45,8 +45,8 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   }
 
   return (
-    <article className="bot-card info-card music-bot-panel">
-      <div className="bot-actions info-actions">
+    <article className="bot-card info-card yorn-stack music-bot-panel">
+      <div className="bot-actions yorn-row is-wrapping">
         <ui.OneLine>
           {t('musicBot.title')} <b>{bot.name}</b>
         </ui.OneLine>
@@ -121,7 +121,7 @@ function Player({ bot }: { bot: BotInfo }) {
       <div className={ui.classes('bot-cover', isTurning && 'is-turning')}>
         <SongPicture address={bot.thumbnailUrl} otherwise={<span>{t('musicBot.ffmpegStreamBadge')}</span>} />
       </div>
-      <div className="bot-now">
+      <div className="bot-now yorn-stack">
         <span className="bot-state">
           {STATES[bot.playerState] ? t(`musicBot.state.${STATES[bot.playerState]}`) : bot.state}
         </span>
@@ -143,7 +143,7 @@ function Player({ bot }: { bot: BotInfo }) {
             onRelease={(chosen) => reportTo(mainStore().seekBot(chosen))}
           />
         )}
-        <div className="bot-buttons info-actions">
+        <div className="bot-buttons yorn-row is-wrapping">
           {act('previous', 'musicBot.previousTitle', 'previous')}
           {!isLive && jump('rewind', 'musicBot.rewind', -seconds)}
           {act('play', 'musicBot.play', 'play')}
@@ -264,7 +264,7 @@ const SongRow = memo(({ song, place, count, isStop, isCurrent, isPlaying, onReac
 
   return (
     <li
-      className={ui.classes('bot-song music-playlist-item', isCurrent && 'is-current')}
+      className={ui.classes('bot-song yorn-choosable music-playlist-item', isCurrent && 'is-current')}
       style={{ top: (place - 1) * SONG_HEIGHT, height: SONG_HEIGHT }}
       tabIndex={isStop ? 0 : -1}
       aria-current={isCurrent}

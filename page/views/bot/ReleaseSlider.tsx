@@ -30,7 +30,7 @@ export function ReleaseSlider({ label, value, max, valueText, onRelease }: Props
 
   const shown = Math.min(dragged ?? value, max);
   return (
-    <span ref={track} className="bot-slider">
+    <span ref={track} className="bot-slider yorn-row">
       <Range aria-label={label} aria-valuetext={valueText(shown)} value={shown} max={max} onChange={setDragged} />
       <span aria-hidden>{valueText(shown)}</span>
     </span>

@@ -103,7 +103,7 @@ export function EntryList({ files, entries, renaming, onOpen, onContextMenu }: P
           // The web view would keep the height that a tile had.
           key={`${view}/${entry.name}`}
           id={`${id}-${index}`}
-          className={classes('file-entry', selection.names.has(entry.name) && 'selected')}
+          className={classes('file-entry yorn-choosable', selection.names.has(entry.name) && 'selected')}
           role="option"
           tabIndex={-1}
           aria-selected={selection.names.has(entry.name)}
