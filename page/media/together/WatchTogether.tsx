@@ -54,7 +54,7 @@ function NowPlaying({ player }: { player: string }) {
       {isPlayerSilent && <Notice kind="error">{t('watchTogether.playerSilent')}</Notice>}
       {isConnectionLost && <Notice>{t('watchTogether.connectionLost')}</Notice>}
       {isHostSilent && <Notice>{t('watchTogether.hostSilent', { name: host!.name })}</Notice>}
-      <div className="watch-status">
+      <div className="watch-status yorn-row">
         <span>
           {status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')} ·{' '}
           {host ? t('watchTogether.following', { name: host.name }) : t('watchTogether.yourVideo')}
@@ -161,7 +161,7 @@ function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
   const { t } = useI18n();
   const names = room.followers.map(({ name }) => name).join(', ');
   return (
-    <div className="watch-room">
+    <div className="watch-room yorn-row">
       <span>
         <strong>{t('watchTogether.tileLabel', { name: room.name })}</strong>
         <span className="yorn-hint">

@@ -104,7 +104,7 @@ function PopoutContent({ all }: { all: Broadcaster[] }) {
     orvaneInvoke('app:set-channel-video-window-mode', { action }).then(take, () => {});
   };
   return (
-    <div className="video-window">
+    <div className="video-window yorn-stack">
       <header>
         <div>
           <h1>{t('channelVideo.windowTitle')}</h1>
@@ -141,7 +141,7 @@ export function ChannelVideo() {
   const shown = popout.root ? [] : dock ? all : inline;
   const content = (
     <section className={dock ? 'video-dock' : 'video-inline'} aria-label={t('channelVideo.title')}>
-      <div className="video-chips">
+      <div className="video-chips yorn-row is-wrapping">
         {popout.root && <span>{t('channelVideo.popoutActive')}</span>}
         {(!dock || popout.root) && <Chips all={all} />}
         {!dock && !popout.root && inline.length > 0 && (

@@ -53,7 +53,7 @@ function Overview({ name, facts }: { name: string; facts: ui.Fact[] }) {
     <>
       <ui.Card
         title={
-          <span className="about-card-title">
+          <span className="about-card-title yorn-row">
             {t('infoWindows.about.system.title')} <ui.CopyButton text={report} />
           </span>
         }
@@ -120,7 +120,7 @@ export default function AboutWindow() {
   return (
     <ui.WindowLayout
       header={
-        <div className="about-head">
+        <div className="about-head yorn-row is-wrapping">
           <img src="/brand/logo-128.png" alt="" width={56} height={56} draggable={false} />
           <div>
             <h2>{name}</h2>

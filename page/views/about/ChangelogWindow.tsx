@@ -67,7 +67,7 @@ export default function ChangelogWindow() {
   return (
     <WindowLayout
       header={
-        <div className="about-head">
+        <div className="about-head yorn-row is-wrapping">
           <h2>{t('infoWindows.changelog.heading')}</h2>
           <span className="yorn-hint">{t('infoWindows.changelog.lead')}</span>
           <Segmented

@@ -22,7 +22,7 @@ function Quota({ label, used, quota }: { label: string; used: number; quota: num
     <div className="connection-quota">
       <strong>{label}</strong>
       <span>{unlimited ? usedText : t('connInfo.usedOf', { used: usedText, total: writtenBytes(quota) })}</span>
-      <div className={`connection-bar ${unlimited ? 'is-unlimited' : part > 0.9 ? 'is-full' : ''}`}>
+      <div className={`connection-bar yorn-progress ${unlimited ? 'is-unlimited' : part > 0.9 ? 'is-full' : ''}`}>
         <span style={{ width: `${Math.max(part * 100, used > 0 ? 1.5 : 0)}%` }} />
       </div>
       <span className="yorn-hint">

@@ -35,7 +35,7 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
             <h2 className="yorn-ellipsis" dir="auto">
               {name}
             </h2>
-            <div className="connection-address">
+            <div className="connection-address yorn-row is-wrapping">
               {address ? <ui.OneLine>{address}</ui.OneLine> : <span className="yorn-hint">{hidden}</span>}
               {address && (
                 <ui.CopyButton

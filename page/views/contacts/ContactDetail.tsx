@@ -30,7 +30,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
     <>
       <header className="contact-head yorn-row">
         <Monogram name={name} large />
-        <div>
+        <div className="yorn-two-lines">
           <h2 className="yorn-ellipsis" dir="auto">
             {name} {kind && <Badge kind={kind}>{t(`contacts.status.${status}`)}</Badge>}
           </h2>

@@ -120,7 +120,7 @@ export default function ContactsWindow() {
       count={contacts.size}
       notice={<ui.Notice onDismiss={() => setNotice('')}>{notice}</ui.Notice>}
       side={
-        <div className={ui.classes('contact-side', drop.over && 'is-drop-target')} {...drop.handlers}>
+        <div className={ui.classes('contact-side yorn-stack', drop.over && 'is-drop-target')} {...drop.handlers}>
           <ui.SearchField label={t('contacts.search')} value={search} onChange={setSearch} />
           <ui.Segmented
             label={t('contacts.status')}

@@ -25,7 +25,7 @@ interface CardProps {
 export function InfoCard({ of, facts, picture, name, role, actions, side, children }: CardProps) {
   const breaks = wrapping(...Object.values(of));
   return (
-    <article key={breaks} className={classes('info-card', breaks)}>
+    <article key={breaks} className={classes('info-card yorn-stack', breaks)}>
       <div className="info-facts">
         {facts.map(([label, value, isWarning]) => (
           <span key={label} className="yorn-ellipsis" dir="auto">
@@ -40,13 +40,13 @@ export function InfoCard({ of, facts, picture, name, role, actions, side, childr
         <div className="info-picture">{picture}</div>
         <div className="info-title">
           <h2>{name}</h2>
-          {role && <div className="info-role">{role}</div>}
+          {role && <div className="info-role yorn-row is-wrapping">{role}</div>}
         </div>
-        {actions && <div className="info-actions">{actions}</div>}
+        {actions && <div className="yorn-row is-wrapping">{actions}</div>}
       </header>
-      <div className="info-columns">
+      <div className="info-columns yorn-stack">
         <dl className="info-properties">{children}</dl>
-        {side && <dl className="info-side">{side}</dl>}
+        {side && <dl className="info-side yorn-stack">{side}</dl>}
       </div>
     </article>
   );
@@ -109,7 +109,7 @@ export function Chips({ label, texts }: { label: string; texts: string[] }) {
   ));
   return (
     <Property label={label} otherwise={t('infoPanel.none')}>
-      {chips.length > 0 && <span className="info-chips">{chips}</span>}
+      {chips.length > 0 && <span className="yorn-row is-wrapping">{chips}</span>}
     </Property>
   );
 }

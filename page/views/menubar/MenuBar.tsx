@@ -42,7 +42,7 @@ export function MenuBar() {
   }
 
   return (
-    <header className="menu-bar" {...dragRegion}>
+    <header className="menu-bar yorn-row" {...dragRegion}>
       {isOrvaneAvailable() && (
         <span className="menu-bar-brand yorn-row">
           <img src="/brand/logo-128.png" alt="" width={18} height={18} draggable={false} />

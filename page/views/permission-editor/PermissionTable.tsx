@@ -72,7 +72,7 @@ function ValueCell(props: CellProps) {
   // Off is also what isn't set. A value beside a grant may be either.
   const isSetToOff = entry?.value === 0 && entry.granted === undefined;
   return (
-    <span className="permission-switch">
+    <span className="yorn-row">
       <label className={classes('yorn-choice yorn-switch', isOn && 'is-on')}>
         <input
           type="checkbox"

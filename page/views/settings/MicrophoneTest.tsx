@@ -75,7 +75,7 @@ export function MicrophoneTest({ devices, threshold, onThreshold }: Props) {
           ))}
         </div>
       </div>
-      <div className="settings-row">
+      <div className="settings-row yorn-row">
         <span className="settings-row-label">{t('settings.audio.thresholdValue', { value: shown(threshold) })}</span>
         <span className="yorn-hint">{testing ? levelText : idleText}</span>
       </div>

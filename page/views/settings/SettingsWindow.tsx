@@ -67,12 +67,12 @@ export default function SettingsWindow() {
   const hits = query ? PAGES.flatMap((each) => searchPage(each, query, t)) : [];
   return (
     <div className="settings-window">
-      <nav className="settings-nav" aria-label={t('settings.windowTitle')}>
+      <nav className="settings-nav yorn-stack" aria-label={t('settings.windowTitle')}>
         <SearchField label={t('settings.search.placeholder')} value={typed} onChange={search} />
         <Navigation current={query ? null : page} query={query} hits={hits} onChoose={show} />
       </nav>
       <div className="settings-content" key={query ? '' : page.id} ref={content}>
-        <div className="settings-page">
+        <div className="settings-page yorn-stack">
           {query ? (
             <SearchResults query={query} hits={hits} onChoose={(hit) => show(hit.page, hit)} />
           ) : (

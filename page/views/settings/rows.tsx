@@ -162,7 +162,7 @@ export function NumberInput({ label, unit, disabled, whenEmpty, min, max, step, 
 /** A label at the start and any control at the end. */
 export function FieldRow({ label, children }: { label: string; children: ReactNode }) {
   return (
-    <div className="settings-row">
+    <div className="settings-row yorn-row">
       <span className="settings-row-label">{label}</span>
       {children}
     </div>

@@ -122,7 +122,7 @@ export function SetupWizard({ isAside, onFinished }: Props) {
         </>
       }
     >
-      <div ref={page} className={`setup-page is-${step}`}>
+      <div ref={page} className={`setup-page yorn-stack is-${step}`}>
         {step === 'welcome' && <img src="/brand/logo-128.png" alt="" width={88} height={88} />}
         <header aria-live="polite">
           <h3>{t(`setupWizard.${step}Title`)}</h3>
