@@ -7,8 +7,9 @@ const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? 
 const REACTION_MS = 500;
 
 /**
- * A double click belongs to what its first half hit, and a held or trembling Enter to what it was pressed for. Where that closed or
- * opened a dialog, a menu or a list, the rest would fall on what lies there now: a channel that one enters, or a "yes".
+ * A double click belongs to what its first half hit, and a held or trembling Enter to what it was pressed for. Where that
+ * closed or opened a dialog, a menu or a list, the rest would fall on what lies there now: a channel that one enters, or
+ * a "yes".
  */
 export function keepRepeatsTogether(): void {
   let clicked: Element | null = null;
