@@ -126,11 +126,29 @@ function takeAsText({ event, place }: Press): boolean {
   return isCovered || hasChat;
 }
 
+/** Whether others hear or see the user again by it. */
+function opens(action: HotkeyAction): boolean {
+  const { away, voiceState } = mainStore();
+  if (action === 'toggleMute' || action === 'muteOff') return voiceState.muted && !voiceState.micElsewhereActive;
+  return action === 'toggleDeafen' ? voiceState.deafened : action === 'toggleAway' && away !== false;
+}
+
+/** Somebody who writes a word beside its field, or whose hand trembles, presses the next key sooner. */
+const ALONE_MS = 250;
+let lastPress = -Infinity;
+let lastAction: HotkeyAction | undefined;
+
 function act({ event, matches, fresh }: Press, actions: HotkeyAction[]): void {
+  const isAlone = event.timeStamp - lastPress > ALONE_MS;
+  if (fresh) lastPress = event.timeStamp;
   const action = actions.find((candidate) => matches(bindingOf(candidate)));
   if (!action || !fresh || isHandledGlobally(action)) return;
+  const isOpening = isCharacter(event) && opens(action);
+  if (!isAlone && (isOpening || action === lastAction)) return ignore(event, 'another key has just been pressed');
+  lastAction = action;
   swallow(event);
-  runHotkeyAction(action);
+  if (!isOpening) return runHotkeyAction(action);
+  setTimeout(() => lastPress === event.timeStamp && runHotkeyAction(action), ALONE_MS);
 }
 
 function onPress(press: Press): void {
@@ -202,6 +220,7 @@ function hearPage(page: Window): () => void {
   );
   page.addEventListener('focus', () => heardDown.clear(), { signal });
   signal.addEventListener('abort', onKeyboardLost(loseUnwatched, page));
+  signal.addEventListener('abort', () => (lastAction = undefined));
   // The key may be down already: a poke takes the keyboard while the user speaks.
   if (holdsOnly) void loadConnections().then(() => heardDown.clear());
   return () => ending.abort();

@@ -174,6 +174,25 @@ describe('after a text field went away by itself', () => {
   });
 });
 
+test('a word that is typed beside its field opens no microphone, and neither does a trembling hand', async () => {
+  const pause = () => new Promise((done) => setTimeout(done, 300));
+  const given = (state: object) =>
+    act(() => backEnd.emit('voice:on-state-changed', { ...mainStore().voiceState, ...state }));
+  given({ muted: true });
+  for (const key of 'my') type(key);
+  await pause();
+  for (const key of 'mm') type(key);
+  await pause();
+  expect(muted()).toBe(0);
+  type('m');
+  await pause();
+  expect(backEnd.sent('voice:set-muted')).toEqual([false]);
+  given({ muted: false });
+  for (const key of 'mm') type(key);
+  await settled();
+  expect(backEnd.sent('voice:set-muted')).toEqual([false, true]);
+});
+
 test('letters beside an open chat go into its field, and beside a dialog nowhere; the talk key still talks', async () => {
   const calls = mainStore().callsToWrite;
   mainStore().setSidePanelView('chat');
