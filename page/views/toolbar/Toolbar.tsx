@@ -16,7 +16,7 @@ import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { visitOf } from '../../store/access';
 import { pushError } from '../../store/event-log';
-import { Button, classes, formatCount, IconButton, Range, Spacer } from '../../ui';
+import { Button, classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
 
@@ -70,7 +70,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         className={isElsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
         pressed={isSilenced}
         disabled={isFixed}
-        onClick={() => mainStore().toggleMuted().catch(pushError)}
+        onClick={onFirstClick(() => mainStore().toggleMuted().catch(pushError))}
       />
       {elsewhere && !voice.whisperHeld && (
         <span className="toolbar-elsewhere yorn-ellipsis">
@@ -85,7 +85,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         className="is-silencing"
         pressed={voice.deafened}
         disabled={isFixed}
-        onClick={() => mainStore().toggleDeafened().catch(pushError)}
+        onClick={onFirstClick(() => mainStore().toggleDeafened().catch(pushError))}
       />
       <ToolbarButton
         icon={recording ? 'client-recording_stop' : 'client-recording_start'}
