@@ -135,7 +135,9 @@ test('each chat has a draft of its own', async () => {
   await userEvent.keyboard(', and nobody on a server that comes to the front by itself');
   expect(written()).toBe('');
   act(() => useMainStore.setState({ activeConnectionId: 'c1' }));
-  expect(written()).toBe('for you alone');
+  act(() => mainStore().callToWrite());
+  await userEvent.keyboard('!');
+  expect(written()).toBe('for you alone!');
 });
 
 test('a private partner hears of typing every two and a half seconds at most', () => {

@@ -111,6 +111,8 @@ export function Composer({ connected }: { connected: boolean }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(-Infinity);
   useLayoutEffect(() => void forgetEdits(field.current!), [place]);
+  // Whoever comes back to a half-written message goes on at its end.
+  useLayoutEffect(() => field.current!.setSelectionRange(text.length, text.length), []);
 
   const calls = useMainStore((state) => state.callsToWrite);
   const [callsBefore] = useState(calls);
