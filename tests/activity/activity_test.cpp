@@ -56,6 +56,10 @@ TEST(Games, AreKnownByNameCatalogAndFolder)
 // A folder that comes first in PATH, with a program "playerctl" that answers as the test likes.
 struct Activities : Session {
     Activities()
+        : Session([this](const auto&) {
+            rig.loop->advance(0s);
+            began = rig.loop->now();
+        })
     {
         path = getenv("PATH");
         setenv("PATH", (tools.path.string() + ":" + path).c_str(), 1);
@@ -73,11 +77,11 @@ struct Activities : Session {
     }
     fs::path asked() const { return tools.path / "asked"; }
 
-    // The loop's time stands still while the player answers.
+    // The program looks every ten seconds. Time stops right there: it must not run out while the player answers.
     void let_it_look()
     {
         fs::remove(asked());
-        rig.loop->advance(10s);
+        rig.loop->advance(10s - (rig.loop->now() - began) % 10s);
         rig.loop.until([&] { return fs::exists(asked()); });
         rig.loop.until([&, turns = 0]() mutable { return ++turns > 50; });
     }
@@ -93,6 +97,7 @@ struct Activities : Session {
 
     TempFolder tools;
     std::string path;
+    Loop::Time began;
 };
 
 TEST_F(Activities, MusicIsPublishedOnceAndWithdrawnAtOnce)
