@@ -68,6 +68,11 @@ if (location.pathname === '/index.html') {
     }
   });
 
+  // The web view reads a tooltip when the pointer moves: whoever rests on the button that has muted them would read "mute".
+  new MutationObserver((changes) => {
+    if (changes.some(({ target }) => target.matches('button:hover'))) void request('window', 'point-again');
+  }).observe(document, { subtree: true, attributeFilter: ['title'] });
+
   window.yornShell = Object.freeze({
     invoke: (channel, payload) => request('ipc', channel, payload),
     listen(channel, listener) {

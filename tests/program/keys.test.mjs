@@ -123,6 +123,16 @@ test('the hand on the mouse', async (t) => {
     await server.hears(/^sendtextmessage targetmode=2 .*msg=for\\sall( |$)/);
   });
 
+  await t.test('rests on a button while its words change, and the web view reads them anew', async () => {
+    desk.run('xdotool', 'mousemove', ...(await placeOf('.is-silencing')));
+    await program.find('.is-silencing:hover');
+    await program.run(async () => {
+      const pointed = new Promise((done) => addEventListener('mousemove', done, { once: true }));
+      document.querySelector('.is-silencing:hover').title = 'Off';
+      await pointed;
+    });
+  });
+
   await t.test('trembles: it clicks and double-clicks all the same, and drags from further on', async () => {
     const go = (x, y) => ['mousemove_relative', '--', String(x), String(y), 'sleep', '0.01'];
     const click = ['mousedown', '1', ...go(4, -3), ...go(2, 4), 'mouseup', '1', ...go(-6, -1)];

@@ -22,6 +22,9 @@ public:
     InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there);
     InputOrder(const InputOrder&) = delete;
 
+    // As if the pointer had moved to where it is.
+    void point_again();
+
 private:
     struct Free {
         void operator()(GdkEvent* event) const { gdk_event_free(event); }

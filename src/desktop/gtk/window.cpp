@@ -417,6 +417,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         report(argument == "refused" ? StorageRefused : StorageWritten);
     else if (operation == "set-title")
         set_title(text(argument, bare));
+    else if (operation == "point-again")
+        input->point_again();
     else
         return fail(verbatim("Nicht erlaubt"));
     return nullptr;
