@@ -37,7 +37,7 @@ function start(): void {
   if (route) closeWithPinnedConnection();
   else followEventLog();
   // The two others start their keys themselves.
-  if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
+  if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startKeysAside());
   const view = (
     <ErrorBoundary>
       <View />

@@ -32,6 +32,7 @@ export const voiceSlice = {
   away: false as boolean | string,
 
   setMuted,
+  setDeafened,
   setAway,
   setWhisper,
   /** Whoever went away on all servers comes back on all. */

@@ -51,6 +51,7 @@ afterAll(() => {
 });
 
 // The made-up document has no layout.
+document.elementsFromPoint = () => [];
 window.ResizeObserver = class {
   observe() {}
   unobserve() {}

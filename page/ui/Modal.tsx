@@ -26,6 +26,9 @@ interface Props {
 
 const FOCUSABLE = ':is(button, input, select, textarea, a[href], [tabindex]):not(:disabled, [tabindex="-1"])';
 
+/** What makes the user silent or deaf can be pressed beneath a dialog too; what lets others hear them again can't. */
+const SILENCING = '.is-silencing[aria-pressed="false"]:enabled';
+
 export const hasModal = () => document.querySelector('.modal') !== null;
 
 /** The Tab key would leave the dialog, and "select all" would mark the window behind it. */
@@ -81,7 +84,12 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         // The second press of a double click belongs to the button that opened the dialog.
         pressedBeside.current = target === currentTarget && detail < 2;
       }}
-      onClick={({ target, currentTarget }) => target === currentTarget && pressedBeside.current && onClose?.()}
+      onClick={({ target, currentTarget, clientX, clientY }) => {
+        if (target !== currentTarget || !pressedBeside.current) return;
+        const silencing = page.elementsFromPoint(clientX, clientY).find((beneath) => beneath.matches(SILENCING));
+        if (silencing) (silencing as HTMLElement).click();
+        else onClose?.();
+      }}
       onContextMenu={(event) => event.stopPropagation()} // what opened it may have a menu of its own
     >
       <div

@@ -33,7 +33,9 @@ async function disconnect(): Promise<void> {
   return mainStore().disconnect();
 }
 
-const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
+type Actions = Partial<Record<HotkeyAction, () => Promise<void>>>;
+
+const ACTIONS: Actions = {
   disconnect,
   disconnectAll: () => mainStore().disconnectAll(),
   toggleMute,
@@ -45,8 +47,16 @@ const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
   toggleChannelCommander,
 };
 
-export function runHotkeyAction(action: HotkeyAction): void {
-  ACTIONS[action]?.().catch((error) => console.warn(`[hotkeys] ${action} failed`, error));
+/** Beside a question, and in windows without the tree, a key may be meant for something else: it lets nobody hear more. */
+const SILENT: Actions = {
+  toggleMute: ACTIONS.muteOn,
+  muteOn: ACTIONS.muteOn,
+  toggleDeafen: () => mainStore().setDeafened(true),
+};
+export const SILENCING = Object.keys(SILENT) as HotkeyAction[];
+
+export function runHotkeyAction(action: HotkeyAction, onlySilences = false): void {
+  (onlySilences ? SILENT : ACTIONS)[action]?.().catch((error) => console.warn(`[hotkeys] ${action} failed`, error));
 }
 
 let handledByEngine: HotkeyAction[] = [];
@@ -66,7 +76,7 @@ export function startGlobalHotkeys(): (() => void)[] {
   return [
     followBindings(configure),
     orvaneOn('voice:on-hotkey-action', ({ action }) =>
-      handledByEngine.filter((id) => id === action).forEach(runHotkeyAction),
+      handledByEngine.filter((id) => id === action).forEach((id) => runHotkeyAction(id)),
     ),
   ];
 }

@@ -19,7 +19,7 @@ import { hasModal } from '../ui/Modal';
 import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { hasRoute } from '../window/windows';
-import { isHandledGlobally, runHotkeyAction } from './actions';
+import { isHandledGlobally, runHotkeyAction, SILENCING } from './actions';
 import { whenChanged } from './when-changed';
 import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
@@ -111,19 +111,18 @@ function swallow(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-let holdsOnly = false;
+/** In a window without the channel tree. */
+let isAside = false;
 
 const isCharacter = (event: Partial<KeyboardEvent>) =>
   event.key?.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
 
-/** Letters beside an open chat are meant for it, and those beside a dialog for nobody: they must not mute anybody. */
-function takeAsText({ event, place }: Press): boolean {
-  if (!isCharacter(event) || place === 'Space') return false;
-  const isCovered = hasModal() || document.querySelector('[role="menu"]') !== null;
-  // Also one that was asked for and isn't drawn yet. The field gets the focus before the letter arrives.
+/** Letters beside an open chat are meant for it. The field gets the focus before the letter arrives. */
+function takeAsText(): boolean {
+  // Also one that was asked for and isn't drawn yet.
   const hasChat = mainStore().sidePanelView === 'chat';
-  if (!isCovered && hasChat) mainStore().callToWrite();
-  return isCovered || hasChat;
+  if (hasChat) mainStore().callToWrite();
+  return hasChat;
 }
 
 /** Whether others hear or see the user again by it. */
@@ -138,22 +137,26 @@ const ALONE_MS = 250;
 let lastPress = -Infinity;
 let lastAction: HotkeyAction | undefined;
 
-function act({ event, matches, fresh }: Press, actions: HotkeyAction[]): void {
+function act({ event, matches, fresh }: Press, actions: HotkeyAction[], onlySilences = isAside): void {
   const isAlone = event.timeStamp - lastPress > ALONE_MS;
   if (fresh) lastPress = event.timeStamp;
   const action = actions.find((candidate) => matches(bindingOf(candidate)));
-  if (!action || !fresh || isHandledGlobally(action)) return;
-  const isOpening = isCharacter(event) && opens(action);
+  // A field that is about to stand may have taken it.
+  if (!action || !fresh || event.defaultPrevented || isHandledGlobally(action)) return;
+  const isOpening = !onlySilences && isCharacter(event) && opens(action);
   if (!isAlone && (isOpening || action === lastAction)) return ignore(event, 'another key has just been pressed');
   lastAction = action;
   swallow(event);
-  if (!isOpening) return runHotkeyAction(action);
+  if (!isOpening) return runHotkeyAction(action, onlySilences);
   setTimeout(() => lastPress === event.timeStamp && runHotkeyAction(action), ALONE_MS);
 }
 
 function onPress(press: Press): void {
-  if (talk(press) || whisper(press)) swallow(press.event);
-  else if (!holdsOnly && !takeAsText(press)) act(press, PRESS_ACTIONS);
+  if (talk(press) || whisper(press)) return swallow(press.event);
+  const isLetter = isCharacter(press.event) && press.place !== 'Space';
+  const isCovered = isLetter && (hasModal() || document.querySelector('[role="menu"]') !== null);
+  if (isAside || isCovered) act(press, SILENCING, true);
+  else if (!isLetter || !takeAsText()) act(press, PRESS_ACTIONS);
 }
 
 /** A modifier that is down for a whisper or to talk need not be meant for the next key. */
@@ -166,8 +169,6 @@ function means(binding: string, event: KeyboardEvent): boolean {
   return matchesKey(binding, event) || matchesKey(binding, { key, code, metaKey, ctrlKey, altKey, shiftKey });
 }
 
-const SILENCING: HotkeyAction[] = ['toggleMute', 'muteOn', 'toggleDeafen'];
-
 function onKeyDown(press: Press, event: KeyboardEvent): void {
   // A text field may have got the focus since it went down.
   const goesOn = event.repeat && held.get(press.place)?.is === 'whisper';
@@ -176,11 +177,10 @@ function onKeyDown(press: Press, event: KeyboardEvent): void {
   if (flipSwitch(event)) return;
   if (!isTyping(event.target)) return onPress(press);
   // Whoever writes can still be silent at once, with a key that a text has no use for.
-  if (!holdsOnly)
-    act(
-      press,
-      SILENCING.filter((action) => !writesText(bindingOf(action))),
-    );
+  act(
+    press,
+    SILENCING.filter((action) => !writesText(bindingOf(action))),
+  );
 }
 
 function hearPage(page: Window): () => void {
@@ -222,7 +222,7 @@ function hearPage(page: Window): () => void {
   signal.addEventListener('abort', onKeyboardLost(loseUnwatched, page));
   signal.addEventListener('abort', () => (lastAction = undefined));
   // The key may be down already: a poke takes the keyboard while the user speaks.
-  if (holdsOnly) void loadConnections().then(() => heardDown.clear());
+  if (isAside) void loadConnections().then(() => heardDown.clear());
   return () => ending.abort();
 }
 
@@ -237,9 +237,9 @@ function onForeignKey({ detail }: CustomEvent<KeyboardEventInit & { type: string
   else if (!talk(press) && !whisper(press) && !event.repeat) act(press, SILENCING);
 }
 
-/** For windows without the channel tree: there a letter must not mute anybody. */
-export function startHoldKeys(): void {
-  holdsOnly = true;
+/** For windows without the channel tree. */
+export function startKeysAside(): void {
+  isAside = true;
   startKeys();
 }
 

@@ -50,7 +50,7 @@ test('real keys talk, and the other windows work together with the main one', as
     await isHeld(false);
   });
 
-  await t.test('in a window without the tree the talk key works too, and a letter mutes nobody', async () => {
+  await t.test('in a window without the tree the talk key works too, and a letter only mutes', async () => {
     await program.run(() => localStorage.removeItem('orvane.hotkeys'));
     // The settings window applies what is stored.
     await program.store('orvane.settings.audio.pushToTalk', 'true');
@@ -66,7 +66,7 @@ test('real keys talk, and the other windows work together with the main one', as
     }, 'the key to be held');
     desk.run('xdotool', 'keyup', 'space');
     await isHeld(false);
-    assert.equal((await program.invoke('voice:get-state')).muted, false);
+    assert.equal((await program.invoke('voice:get-state')).muted, true);
     desk.run('wmctrl', '-ic', id);
   });
 

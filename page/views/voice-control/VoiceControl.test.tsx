@@ -193,21 +193,36 @@ test('a word that is typed beside its field opens no microphone, and neither doe
   expect(backEnd.sent('voice:set-muted')).toEqual([false, true]);
 });
 
-test('letters beside an open chat go into its field, and beside a dialog nowhere; the talk key still talks', async () => {
+test('letters beside an open chat go into its field, and beside a dialog they only silence; the talk key still talks', async () => {
   const calls = mainStore().callsToWrite;
   mainStore().setSidePanelView('chat');
   type('m');
   type(' ');
   expect([mainStore().callsToWrite, await holds()]).toEqual([calls + 1, [true]]);
   mainStore().setSidePanelView('info');
-  const open = render(<Modal title="Lost">{null}</Modal>, { wrapper: I18nProvider });
-  type('m');
-  open.unmount();
-  await settled();
-  expect([mainStore().callsToWrite, muted()]).toEqual([calls + 1, 0]);
-  type('m');
-  await settled();
-  expect(muted()).toBe(1);
+  const close = vi.fn();
+  render(<Modal title="Lost" onClose={close} children={null} />, { wrapper: I18nProvider });
+  const given = (state: object) =>
+    act(() => backEnd.emit('voice:on-state-changed', { ...mainStore().voiceState, ...state }));
+  for (const isSilent of [false, true]) {
+    given({ muted: isSilent, deafened: isSilent });
+    for (const key of 'mka') type(key);
+    await settled();
+  }
+  expect([mainStore().callsToWrite, mainStore().away]).toEqual([calls + 1, false]);
+  expect([backEnd.sent('voice:set-muted'), backEnd.sent('voice:set-deafened')]).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+
+  const button = render(
+    <button className="is-silencing" aria-pressed={false} onClick={() => given({ muted: true })} />,
+  );
+  vi.spyOn(document, 'elementsFromPoint').mockReturnValue([button.container.firstElementChild!]);
+  const backdrop = screen.getByRole('dialog').parentElement!;
+  fireEvent.mouseDown(backdrop);
+  fireEvent.click(backdrop);
+  expect([mainStore().voiceState.muted, close.mock.calls]).toEqual([true, []]);
 });
 
 test('Ctrl+D closes one tab', async () => {
