@@ -63,15 +63,25 @@ const PIECES = [
   ],
 ];
 
-test.each(Object.keys(READERS))('%s reads 100 KB of any repeated piece at once', (name) => {
-  const slow = PIECES.filter((piece) => {
-    const text = piece.repeat(100_000 / piece.length);
-    // The processor's time, and the best of some tries: the machine may be busy.
-    return [1, 2, 3].every(() => {
-      const began = process.cpuUsage();
-      READERS[name](text);
-      return process.cpuUsage(began).user > 100_000;
+/** The processor's time for it, in microseconds. */
+function effort(name: string, text: string): number {
+  const began = process.cpuUsage();
+  READERS[name](text);
+  const { user, system } = process.cpuUsage(began); // only their sum is exact
+  return user + system;
+}
+
+test.each(Object.keys(READERS))(
+  '%s reads ten times as much of any repeated piece in some ten times the time',
+  (name) => {
+    const slow = PIECES.find((piece) => {
+      const [short, long] = [10_000, 100_000].map((length) => piece.repeat(length / piece.length));
+      // A slow or busy machine needs longer for both; where the time grows with the square, it is a hundred times as long.
+      return [1, 2, 3, 4, 5].every(() => {
+        const time = effort(name, long);
+        return time > 100_000 && time > 40 * Math.min(effort(name, short), effort(name, short));
+      });
     });
-  });
-  expect(slow).toEqual([]);
-});
+    expect(slow).toBeUndefined();
+  },
+);
