@@ -246,6 +246,18 @@ TEST_F(Media, WhatWasChosenForOneChannelIsNotShownInAnother)
                 ElementsAre(HasSubstr("type=1 ssrc=5"), "requeststreaminfo", "broadcastvideo type=1 ssrc=0"));
     EXPECT_THAT(rig.error_of("media:start-screen-share", chosen), HasSubstr("another channel"));
     EXPECT_THAT(video_lines(), ElementsAre());
+
+    // Nor when it had to wait for its turn.
+    say("notifyclientmoved ctid=1 clid=1 reasonid=1");
+    lines.clear();
+    outcomes["broadcastvideo"] = "id=524 msg=flooding";
+    const int start = rig.begin("media:start-screen-share", chosen);
+    all_sent();
+    say("notifyclientmoved ctid=2 clid=1 reasonid=1");
+    outcomes.clear();
+    pass(2s);
+    EXPECT_FALSE(rig.finish(start));
+    EXPECT_THAT(video_lines(), Not(Contains(HasSubstr("type=1 ssrc=5"))));
 }
 
 TEST_F(Media, AllSharingCanBeStoppedWithoutThePage)

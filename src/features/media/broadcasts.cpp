@@ -69,18 +69,25 @@ bool is_current(Tab& tab, Mode mode, std::uint64_t generation)
     return tab.connected() && tab.part<TabMedia>().own(mode).generation == generation;
 }
 
-// The bitrate that the server accepted. A refused one is tried once more, lower.
-Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, std::uint64_t generation)
+// The bitrate that the server accepted. A refused one is tried once more, lower. Nothing is sent from another channel
+// than that one; 0 stands for any.
+Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, std::uint64_t generation,
+                                    std::int64_t channel = 0)
 {
     auto limit = [&] { return limit_on(*tab); };
+    auto ask = [&] {
+        link::Command command = announcement(mode, video);
+        command.is_wanted = [it = tab.get(), channel] { return channel == 0 || it->own_channel_id == channel; };
+        return tab->ask(std::move(command));
+    };
     video.bitrate = effective_bitrate(video.max_bitrate, limit());
-    Result<Rows> answer = co_await tab->ask(announcement(mode, video));
+    Result<Rows> answer = co_await ask();
     if (!answer && video.ssrc > 0 && link::lacks_permission(answer.error()) && is_current(*tab, mode, generation)) {
         if (const auto lower = retry_bitrate(video.bitrate, video.max_bitrate, limit())) {
             log::warn("[rtc] broadcastvideo type={} bitrate={} rejected (2568) — retrying with {}", std::int64_t(mode),
                       video.bitrate, *lower);
             video.bitrate = *lower;
-            answer = co_await tab->ask(announcement(mode, video));
+            answer = co_await ask();
         }
     }
     CO_TRY(answer);
@@ -104,7 +111,7 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     if (wanted.ssrc == 0)
         own.active.reset();
     co_await look_up_rights(tab);
-    const std::int64_t meant = integer(payload, "channel").value_or(0);
+    const std::int64_t meant = std::max<std::int64_t>(0, integer(payload, "channel").value_or(0));
     auto is_elsewhere = [&] { return meant > 0 && tab->own_channel_id != meant; };
     if (is_elsewhere())
         co_return fail("screenShare.ended.moved");
@@ -113,7 +120,7 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     // A stop that came meanwhile has told the server already.
     Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, limit_on(*tab));
     if (is_current(*tab, mode, generation) || !tab->connected())
-        accepted = co_await announce(tab, mode, video, generation);
+        accepted = co_await announce(tab, mode, video, generation, meant);
     if (!accepted && link::lacks_permission(accepted.error()))
         co_return fail(refused(mode, limit_on(*tab)));
     CO_TRY(accepted);
