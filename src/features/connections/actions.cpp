@@ -116,18 +116,20 @@ Plan delete_channel(const Tab&, const json& payload)
     return link::Command{"channeldelete", {{"cid", TRY(named_channel(payload))}, {"force", "1"}}};
 }
 
-// The user has gone to another channel, and the server's word on it is still to come.
+// The channel to which the user has gone, while the server's word on it is still to come.
 struct OnTheWay {
-    bool is_so = false;
+    std::int64_t to = 0;
 };
 
 Task<Reply> join_channel(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
     link::Command move = CO_TRY(move_own_client(*ctx.tab, payload));
-    move.is_wanted = [tab = ctx.tab.get()] { return tab->part<OnTheWay>().is_so = true; };
+    std::int64_t& way = ctx.tab->part<OnTheWay>().to;
+    move.is_wanted = [&way, channel = *named_channel(payload)] { return (way = channel) > 0; };
     Reply joined = co_await exec(ctx, move);
-    ctx.tab->part<OnTheWay>().is_so = false;
+    if (way == *named_channel(payload)) // else they have gone on meanwhile
+        way = 0;
     if (std::string password = text(payload, "password"); joined && !password.empty())
         ctx.tab->channel_password = std::move(password);
     co_return joined;
@@ -239,7 +241,8 @@ bool reaches(Tab& tab, std::int64_t channel)
 {
     if (tab.keeps_conversations || tab.own_channel_id <= 0)
         return true;
-    return tab.own_channel_id == channel && !tab.part<OnTheWay>().is_so;
+    const std::int64_t next = tab.part<OnTheWay>().to;
+    return tab.own_channel_id == channel && (next == 0 || next == channel);
 }
 
 // Some keep such conversations, and deliver like the others all the same. So the first text for another channel is
