@@ -128,6 +128,41 @@ TEST_F(People, AMessageThatWasPutOffIsNotSaidInTheChannelToWhichTheUserHasGone)
     }
 }
 
+TEST_F(People, WhoGoesOnToAThirdChannelIsNotHeardThereByTheSecond)
+{
+    enter();
+    rig.server().on_command = nullptr;
+    for (const char* channel : {"ch-2", "ch-3"})
+        rig.begin("connection:join-channel", {{"channelId", channel}});
+    rig.loop.settle();
+    say("notifyclientmoved ctid=2 reasonid=0 clid=1");
+    rig.server().answer(rig.server().asked("clientmove").at(0));
+    rig.loop.settle();
+    EXPECT_EQ(outcome(rig.begin("chat:send-message", {{"channelId", "ch-2"}, {"text", "the team's secret"}})),
+              "You are not in this channel. Messages only reach your own");
+    EXPECT_THAT(reached_by("sendtextmessage"), IsEmpty());
+}
+
+TEST_F(People, WhatTheServerTellsOfSomebodyIsNotTakenForWhoeverHasTheirNumber)
+{
+    enter();
+    is_flooded = true;
+    const int look = rig.begin("connection:refresh-user-info", {{"userId", "u-2"}});
+    rig.loop.settle();
+    replace_kim();
+    bring_kim_back();
+    rig.server().on_command = [this](const codec::ParsedCommand& command) {
+        if (command.name == "clientinfo" && arg(command.row, "clid") == "9")
+            rig.server().say("notifyclientinfo clid=9 client_unique_identifier=kim+= client_description=boss");
+        rig.server().answer(command);
+    };
+    pass(3s);
+    EXPECT_EQ(rig.finish(look).value()["uniqueId"], "zoe=");
+    const auto& clients = rig.app->directory.active_tab()->clients;
+    EXPECT_EQ(arg(clients[2], "client_unique_identifier"), "zoe=");
+    EXPECT_EQ(arg(clients[9], "client_description"), "boss");
+}
+
 // The server tells of nobody who leaves out of sight, so it is asked again before each sending.
 TEST_F(People, WhoeverIsOutOfSightIsLookedForAgainWhenAMessageWasPutOff)
 {

@@ -158,10 +158,9 @@ const Row* next_in(const Tab& tab, const std::set<std::pair<std::int64_t, std::s
 Task<> ask_about(TabRef tab, std::int64_t client_id)
 {
     constexpr bool can_wait = true;
-    const std::uint64_t connection = tab->connection_count;
-    const Result<Row> answer =
-        co_await session::client_row(*tab, session::person_with(*tab, client_id), patience, can_wait);
-    Row* row = tab->connection_count == connection ? tab->clients.find(client_id) : nullptr;
+    const session::Person person = session::person_with(*tab, client_id);
+    const Result<Row> answer = co_await session::client_row(*tab, person, patience, can_wait);
+    Row* row = tab->clients.find(session::client_now(*tab, person).value_or(0));
     if (row && answer && answer->contains("client_meta_data")
         && arg(*row, "client_meta_data") != arg(*answer, "client_meta_data")) {
         (*row)["client_meta_data"] = arg(*answer, "client_meta_data");

@@ -41,11 +41,13 @@ Task<> ask_player(TabRef tab, std::int64_t database_id)
 
 Task<> ask_client(TabRef tab, std::int64_t client_id)
 {
-    const Result<Row> row = co_await session::client_row(*tab, session::person_with(*tab, client_id));
-    if (!row)
+    const session::Person bot = session::person_with(*tab, client_id);
+    const Result<Row> row = co_await session::client_row(*tab, bot);
+    const std::int64_t now = session::client_now(*tab, bot).value_or(0);
+    if (!row || now <= 0)
         co_return;
-    tab->part<TabBots>().details[client_id] = *row;
-    take_client(*tab, client_id, *row);
+    tab->part<TabBots>().details[now] = *row;
+    take_client(*tab, now, *row);
 }
 
 Task<> load(TabRef tab, Bot bot)

@@ -12,8 +12,9 @@ namespace orvane_yorn::features::info {
 namespace {
 
 // Where a client is and whether it talks is known from elsewhere, and so are the user's own badges.
-void merge_client_row(Tab& tab, std::int64_t client_id, Row reply)
+void merge_client_row(Tab& tab, const session::Person& person, Row reply)
 {
+    const std::int64_t client_id = session::client_now(tab, person).value_or(0);
     for (const char* property : {"cid", "clid", "ctid", "client_flag_talking"})
         reply.erase(property);
     if (client_id == tab.own_client_id)
@@ -51,17 +52,20 @@ Task<Reply> refresh_user_info(Ctx ctx, json payload)
         co_return first;
 
     const std::int64_t id = *session::tree_client(node);
-    Task<Result<Row>> properties = session::client_row(tab, session::person_with(tab, id), 5s);
+    const session::Person person = session::person_with(tab, id);
+    Task<Result<Row>> properties = session::client_row(tab, person, 5s);
     Task<Result<Rows>> figures = connection_figures(tab, id, 2s);
     const Row reply = (co_await properties).value_or(Row());
     // Not after the next wait: it would undo what the server tells of the client meanwhile.
-    merge_client_row(tab, id, reply);
+    merge_client_row(tab, person, reply);
     const double measured = model::float_of(merge_rows((co_await figures).value_or(Rows())), "connection_ping", -1);
     const std::optional<double> ping = measured >= 0 ? std::optional(measured) : std::nullopt;
     if (ping) // whole: servers write a share of a second in its place
-        merge_client_row(tab, id, {{"connection_ping", std::to_string(saturate(std::round(*ping)))}});
+        merge_client_row(tab, person, {{"connection_ping", std::to_string(saturate(std::round(*ping)))}});
 
     const json fresh = shown_user(tab, node);
+    if (!fresh.is_null() && session::client_now(tab, person).value_or(0) != id)
+        co_return fresh; // somebody else has the number by now
     co_return model::detailed_user_info(fresh.is_null() ? first : fresh, reply, ping, tab);
 }
 
