@@ -69,16 +69,6 @@ test('a chat stays while its lost connection comes back, and goes with its chann
   expect(backEnd.sent('chat:send-message')).toEqual([]);
 });
 
-test('a message that the server has sent back has gone out, though its answer is lost', async () => {
-  const answer = lateAnswer();
-  backEnd.answer('chat:send-message', answer.ask);
-  await mainStore().activateChat('ch-1');
-  const sent = ['heard', 'unheard'].map((text) => mainStore().sendChat(text));
-  receive('echo', 'ch-1', { own: true, text: 'heard' });
-  answer.give(Promise.reject(new Error('The server did not answer in time')));
-  expect(await Promise.all(sent)).toEqual([true, false]);
-});
-
 test('a late copy of an own message is no news, and its tab has the name of the partner', () => {
   receive('sent', 'pm-uid-uid-Kim', { own: true, author: 'Me' });
   expect(mainStore()).toMatchObject({ unreadChatTabs: [], chatTabLabels: { 'pm-uid-uid-Kim': 'Kim' } });

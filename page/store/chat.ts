@@ -1,6 +1,6 @@
 // The chat tabs and the shown chat's messages. The back end keeps the history; incoming.ts adds what arrives.
 import { orvaneInvoke, orvaneSend } from '../bridge';
-import { errorText, isRefusal } from '../bridge/errors';
+import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo, PokeReceived } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
@@ -101,15 +101,11 @@ export const chatSlice = {
       showToast(t('log.channelDeleted', { channel: chatTabLabels[channelId] }));
       return false;
     }
-    const before = new Set(get().chatMessages);
     try {
       // Named, since the back end may already be at the next server while this one's chat is still shown.
       await orvaneInvoke('chat:send-message', { channelId, text, clientId: partners[channelId], ...here() });
       return true;
     } catch (error) {
-      // Everybody has it when the server has sent it back, whatever became of the answer.
-      const since = [...get().chatMessages, ...(get().otherMessages[channelId] ?? [])].filter((it) => !before.has(it));
-      if (!isRefusal(error) && since.some((message) => message.own && message.text === text)) return true;
       showToast(errorText(error));
       pushError(error);
       return false;

@@ -1,6 +1,7 @@
 #include "session/chat.hpp"
 
 #include "base/number.hpp"
+#include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
@@ -123,6 +124,14 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
         co_return fail("error.partnerGone");
     note_partner(*tab, unique_id, id);
     co_return Person{.client_id = id, .unique_id = unique_id};
+}
+
+bool was_said(const Tab& tab, const std::string& chat, std::string_view message, std::int64_t since)
+{
+    return std::ranges::any_of(tab.chat_messages, [&, name = normalize_chat_channel(tab, chat)](const json& said) {
+        return boolean(said, "own") && text(said, "channelId") == name && text(said, "text") == message
+            && integer(said, "timestamp") >= since;
+    });
 }
 
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count)

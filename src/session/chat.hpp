@@ -19,6 +19,9 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
 // Of several with the partner's identity the last one counts who has written, or was named here.
 void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 
+// Whether the server has sent the user's own text back since then, in milliseconds: everybody has it.
+bool was_said(const Tab& tab, const std::string& chat, std::string_view message, std::int64_t since);
+
 // The last texts in a channel, as the server keeps them. Channel 0 is the server's own chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count);
 

@@ -554,6 +554,22 @@ TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
     EXPECT_EQ(answer(), reaches(5));
 }
 
+TEST_F(Connection, AMessageThatTheServerHasSentBackHasGoneOutThoughItsAnswerIsLost)
+{
+    connect();
+    auto write = [&](const char* words) {
+        return rig.begin("chat:send-message", {{"channelId", "pm-uid-kim%2B%3D"}, {"text", words}});
+    };
+    say("notifytextmessage targetmode=1 msg=unheard target=2 invokerid=1 invokername=Me invokeruid=me=");
+    pass(1s);
+    rig.server().on_command = [](const codec::ParsedCommand&) {};
+    const int heard = write("heard"), unheard = write("unheard");
+    say("notifytextmessage targetmode=1 msg=heard target=2 invokerid=1 invokername=Me invokeruid=me=");
+    pass(40s);
+    EXPECT_TRUE(rig.finish(heard).has_value());
+    EXPECT_FALSE(rig.finish(unheard).has_value());
+}
+
 TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
 {
     connect();

@@ -1,6 +1,7 @@
 #include "features/connections/actions.hpp"
 
 #include "base/either.hpp"
+#include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
@@ -303,6 +304,15 @@ Task<Reply> write_to_person(Ctx ctx, std::string chat, std::string message)
     co_return fail("error.partnerOutOfView");
 }
 
+Task<Reply> write_to(Ctx ctx, std::string chat, json payload, std::string message)
+{
+    if (chat.starts_with("pm-"))
+        co_return co_await write_to_person(ctx, chat, message);
+    if (chat == session::server_chat)
+        co_return co_await write(ctx, session::to_server, {"target", 0}, message);
+    co_return co_await write_to_channel(ctx, CO_TRY(named_channel(payload)), message);
+}
+
 Task<Reply> send_message(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
@@ -310,11 +320,12 @@ Task<Reply> send_message(Ctx ctx, json payload)
     if (message.empty())
         co_return invalid_value("text");
     session::choose_partner(*ctx.tab, chat, client_id(payload, "clientId").value_or(0));
-    if (chat.starts_with("pm-"))
-        co_return co_await write_to_person(ctx, chat, message);
-    if (chat == session::server_chat)
-        co_return co_await write(ctx, session::to_server, {"target", 0}, message);
-    co_return co_await write_to_channel(ctx, CO_TRY(named_channel(payload)), message);
+    const std::int64_t begun = now_ms();
+    const Reply written = co_await write_to(ctx, chat, payload, message);
+    // Only its answer is lost.
+    if (!written && written.error().id <= 0 && session::was_said(*ctx.tab, chat, message, begun))
+        co_return nullptr;
+    co_return written;
 }
 
 } // namespace
