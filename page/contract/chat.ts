@@ -23,13 +23,7 @@ export const ChatMessageSchema = z.object({
 });
 export type ChatMessage = z.infer<typeof ChatMessageSchema>;
 
-export const SendChatMessageSchema = z.object({
-  channelId: text,
-  text: filled,
-  /** Which one is meant of several with the partner's identity. */
-  clientId: positive.optional(),
-  connectionId: text.optional(),
-});
+export const SendChatMessageSchema = z.object({ channelId: text, text: filled, connectionId: text.optional() });
 
 export const DeleteChannelChatMessageSchema = z.object({
   channelId: text.regex(/^ch-\d+$/),
@@ -87,6 +81,8 @@ export const chatCommands = {
     z.object({ since: count }),
     z.object({ messages: ChatMessageSchema.array(), pokes: PokeReceivedSchema.array() }),
   ),
+  /** Which one is meant of several with the partner's identity, until another one writes. */
+  'chat:choose-partner': command(z.object({ channelId: text, clientId: positive })),
   'chat:send-message': command(SendChatMessageSchema),
   'chat:clear-messages': command(text),
   'chat:delete-channel-message': command(DeleteChannelChatMessageSchema),

@@ -46,8 +46,6 @@ const EMPTY = {
     string,
     { nickname: string; status: 'composing' | 'closed'; updatedAt: number } | undefined
   >,
-  /** An identity may be here more than once: the one that was clicked, until another one writes. */
-  partners: {} as Record<string, number | undefined>,
   /** The tabs of the connections in the background. */
   chatByConnection: {} as Record<string, ChatTabs | undefined>,
 };
@@ -76,11 +74,11 @@ export const chatSlice = {
 
   /** With the keyboard in the text field: anywhere else, the letters of a message would act as hotkeys. */
   async beginChat(id: string, label?: string, clientId?: number): Promise<void> {
+    if (clientId) orvaneSend('chat:choose-partner', { channelId: id, clientId, ...here() });
     if (hasRoute()) {
-      tell(CHAT_BEGUN, { id, label, clientId, connectionId: get().activeConnectionId });
+      tell(CHAT_BEGUN, { id, label, connectionId: get().activeConnectionId });
       return orvaneSend('app:focus-main-window');
     }
-    set({ partners: { ...get().partners, [id]: clientId } });
     const shown = get().activateChat(id, label);
     get().callToWrite();
     await shown;
@@ -94,7 +92,7 @@ export const chatSlice = {
 
   /** False when it did not go out; the user has then been told why. */
   async sendChat(text: string): Promise<boolean> {
-    const { activeChatChannelId: channelId, tree, chatTabLabels, partners } = get();
+    const { activeChatChannelId: channelId, tree, chatTabLabels } = get();
     if (!channelId || !text.trim()) return false;
     if (channelId.startsWith('ch-') && !findNode(tree, channelId)) {
       // Servers would give it to the channel in which the user is.
@@ -103,7 +101,7 @@ export const chatSlice = {
     }
     try {
       // Named, since the back end may already be at the next server while this one's chat is still shown.
-      await orvaneInvoke('chat:send-message', { channelId, text, clientId: partners[channelId], ...here() });
+      await orvaneInvoke('chat:send-message', { channelId, text, ...here() });
       return true;
     } catch (error) {
       showToast(errorText(error));

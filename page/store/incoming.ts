@@ -157,10 +157,9 @@ function takeMessage(given: ChatMessage): void {
     id === SERVER_CHAT ? serverInfo?.name : partner ? nodes.nicknameOf(partner) : node && nodes.channelLabel(node);
   const tabs = withMessage(get(), given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
-  const { chatMessages, otherMessages, serverLog, unreadChatTabs, partners } = get();
+  const { chatMessages, otherMessages, serverLog, unreadChatTabs } = get();
   set({
     ...tabs,
-    ...(!message.own && { partners: { ...partners, [id]: undefined } }),
     unreadChatTabs: unreadOf(tabs),
     ...(isOpen
       ? { chatMessages: appended(chatMessages, message).slice(-KEPT_MESSAGES) }

@@ -173,7 +173,7 @@ function listenInMainWindow(): void {
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, set);
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
-  onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label, chat.clientId));
+  onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
   // A new window holds all others up for some frames. That is felt least now, while no server is busy in them.
   const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);

@@ -5,9 +5,7 @@ import { topic } from '../window/tell';
 
 export const LOGGED = topic<{ text: string; level: EventLogEntry['level'] }>('logged');
 export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId: string | null }>('node-chosen');
-export const CHAT_BEGUN = topic<{ id: string; label?: string; clientId?: number; connectionId: string | null }>(
-  'chat-begun',
-);
+export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
 export const RECORDING_TOGGLED = topic('recording-toggled');
 /** With what opens the dialog. */
 export const DIALOG_ASKED = topic<Partial<MainStore>>('dialog-asked');

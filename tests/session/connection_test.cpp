@@ -549,8 +549,7 @@ TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
         "|clid=6 client_nickname=Far1 client_unique_identifier=far=");
     say("notifytextmessage targetmode=1 msg=here target=1 invokerid=6 invokername=Far1 invokeruid=far=");
     EXPECT_EQ(answer(), reaches(6));
-    rig.get("chat:send-message", {{"channelId", "pm-uid-far%3D"}, {"text", "yes"}, {"clientId", 5}}); // who was clicked
-    EXPECT_EQ(sent(), reaches(5));
+    rig.get("chat:choose-partner", {{"channelId", "pm-uid-far%3D"}, {"clientId", 5}}); // who was clicked
     EXPECT_EQ(answer(), reaches(5));
 }
 

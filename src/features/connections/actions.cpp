@@ -319,13 +319,18 @@ Task<Reply> send_message(Ctx ctx, json payload)
     const std::string chat = text(payload, "channelId"), message = text(payload, "text");
     if (message.empty())
         co_return invalid_value("text");
-    session::choose_partner(*ctx.tab, chat, client_id(payload, "clientId").value_or(0));
     const std::int64_t begun = now_ms();
     const Reply written = co_await write_to(ctx, chat, payload, message);
     // Only its answer is lost.
     if (!written && written.error().id <= 0 && session::was_said(*ctx.tab, chat, message, begun))
         co_return nullptr;
     co_return written;
+}
+
+void choose_partner(const Ctx& ctx, const json& payload)
+{
+    if (ctx.tab)
+        session::choose_partner(*ctx.tab, text(payload, "channelId"), client_id(payload, "clientId").value_or(0));
 }
 
 } // namespace
@@ -335,7 +340,7 @@ const Commands action_commands = {
     {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
     {"connection:poke", action<poke>},           {"connection:set-own-nickname", rename_self},
     {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},
-    {"chat:send-message", send_message},
+    {"chat:send-message", send_message},         {"chat:choose-partner", choose_partner},
 };
 
 } // namespace orvane_yorn::features::connections
