@@ -190,6 +190,12 @@ describe('when connected', () => {
     expect(mainStore().tree).toEqual(homeTree());
   });
 
+  test('nothing changes for whoever is led to a server that was left meanwhile', async () => {
+    const before = mainStore();
+    await mainStore().setActiveConnection('left');
+    expect(mainStore()).toBe(before);
+  });
+
   test("the old server's tree goes at once when the active tab is closed, and comes back if it can't be", async () => {
     const answer = lateAnswer();
     backEnd.answer('connection:disconnect', answer.ask);

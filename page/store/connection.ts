@@ -81,7 +81,7 @@ export const connectionSlice = {
   },
   async setActiveConnection(connectionId: string): Promise<void> {
     const { activeConnectionId, connections } = get();
-    if (connectionId === activeConnectionId) return;
+    if (connectionId === activeConnectionId || !connections.some(({ id }) => id === connectionId)) return;
     const asked = refreshTabs(['connection:set-active', { connectionId }]);
     // Not only with the answer: until then a click on the old server's tree would act on the new one.
     takeSnapshot({ connections, activeConnectionId: connectionId });
