@@ -135,12 +135,7 @@ async function confirm<Field extends 'kickRequest' | 'banRequest'>(
   send: (request: NonNullable<(typeof NO_REQUESTS)[Field]>) => Promise<unknown>,
 ): Promise<void> {
   const request = (get() as typeof NO_REQUESTS)[field];
-  try {
-    if (request) await send(request);
-  } catch (error) {
-    pushError(error);
-    throw error;
-  }
+  if (request) await send(request);
   // It is written anew when its client leaves, as one who was banned does before the answer is there.
   const now = (get() as typeof NO_REQUESTS)[field];
   if (now?.nickname === request?.nickname && now?.at.connectionId === request?.at.connectionId) set({ [field]: null });
