@@ -9,7 +9,7 @@ import { t } from '../i18n';
 import { UNTIL_ANSWERED } from '../lib/endings';
 import * as nodes from '../services/tree/nodes';
 import { mainStore } from '../store';
-import { here, isConnected, isSameVisit, isShown, labelOf } from '../store/access';
+import { here, isConnected, isSameVisit, isShown } from '../store/access';
 import { loadActiveConnection } from '../store/connection';
 import { whileThere } from '../store/endings';
 import { hasChannelTree } from '../window/windows';
@@ -177,7 +177,7 @@ async function showElsewhereMenu({ uid, name }: ClientLink, at: Visit, x: number
   const { connections, setActiveConnection } = mainStore();
   const tab = connections.find(({ id: connectionId, visit }) => isSameVisit({ connectionId, visit }, at));
   const items = [
-    ...only(tab, entry('go', t('context.user.goToServer', { server: tab && labelOf(tab) }), 'connect')),
+    ...only(tab, entry('go', t('context.user.goToServer', { server: tab?.label }), 'connect')),
     entry('copyUid', t('action.copyUniqueId'), 'copy', { enabled: uid !== '' }),
   ];
   const chosen = await showMenu(items, x, y, UNTIL_ANSWERED, { title: name });

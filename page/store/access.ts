@@ -1,8 +1,7 @@
 // How slices reach the store that index.ts makes of them.
 import type { StoreApi } from 'zustand';
 import { orvaneAsk, type Question } from '../bridge';
-import type { Answer, CommandChannel, ConnectionTabInfo, EventChannel, Visit } from '../contract';
-import { t } from '../i18n';
+import type { Answer, CommandChannel, EventChannel, Visit } from '../contract';
 import type { MainStore } from '.';
 
 export let get: () => MainStore;
@@ -28,14 +27,6 @@ export function isOfActiveConnection(event: unknown): boolean {
 export function visitOf(connectionId: string | null | undefined): Visit {
   const visit = get().connections.find(({ id }) => id === connectionId)?.visit;
   return { connectionId: connectionId ?? undefined, visit };
-}
-
-/** Somebody with two identities on one server must see as whom they are about to speak. */
-export function labelOf({ id, label, address, nickname }: ConnectionTabInfo): string {
-  const server = label || address || t('connect.tabFallback');
-  const twins = get().connections.filter((other) => other.id !== id && other.label === label);
-  const mark = twins.some((twin) => twin.nickname === nickname) ? address : nickname;
-  return twins.length > 0 && mark ? `${mark} · ${server}` : server;
 }
 
 /** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */

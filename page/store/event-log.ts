@@ -11,7 +11,7 @@ import { shouldLogEvent, showOsNotification } from '../services/events/notificat
 import { tell } from '../window/tell';
 import { OUTCOME } from '../window/use-action';
 import { hasRoute } from '../window/windows';
-import { get, labelOf, set } from './access';
+import { get, set } from './access';
 import { LOGGED } from './told';
 
 type Level = EventLogEntry['level'];
@@ -74,7 +74,7 @@ export function takeEventLogEntry(entry: EventLogEntry): void {
   if (kind === 'poke' && isPokeIgnored(firstClientIn(entry.text)?.uid)) return;
   if (kind && !shouldLogEvent(kind)) return;
   const tab = get().connections.find(({ visit }) => visit === entry.visit);
-  prepend({ ...entry, server: tab && labelOf(tab) });
+  prepend({ ...entry, server: tab?.label });
   // A poke has an event of its own, which notifies.
   if (kind && kind !== 'poke') void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
 }

@@ -58,7 +58,7 @@ void tell_of_other_place(Tab& tab)
                  {{"title", tab.t("connectionEnd.elsewhere")},
                   {"message", line},
                   {"reconnecting", false},
-                  {"serverName", tab.server_title()},
+                  {"serverName", tab.directory.title_of(tab)},
                   {"timestamp", now_ms()}});
 }
 

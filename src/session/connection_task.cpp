@@ -170,7 +170,7 @@ void send_notice(Tab& tab, const Verdict& verdict)
     json notice = {{"title", words.title},
                    {"message", words.message},
                    {"reconnecting", verdict.next == State::Reconnecting},
-                   {"serverName", tab.server_title()},
+                   {"serverName", tab.directory.title_of(tab)},
                    {"timestamp", now_ms()}};
     if (verdict.reason_id)
         notice["reasonId"] = *verdict.reason_id;

@@ -25,7 +25,7 @@ json listed(Tab& tab)
                   {"away", tab.away},
                   {"awayMessage", tab.away_message},
                   {"id", tab.id},
-                  {"label", tab.label},
+                  {"label", tab.directory.title_of(tab)},
                   {"state", name_of(tab.state)},
                   {"visit", tab.visit},
                   {"channel", std::max<std::int64_t>(tab.own_channel_id, 0)},
@@ -79,6 +79,18 @@ TabRef Directory::find(std::string_view id) const
 bool Directory::any_connected() const
 {
     return std::ranges::any_of(tabs, &Tab::connected);
+}
+
+std::string Directory::title_of(const Tab& tab) const
+{
+    const std::string& title = tab.label.empty() ? tab.server_title() : tab.label;
+    bool has_twin = false, has_namesake = false;
+    for (const TabRef& other : tabs) {
+        const bool is_twin = other.get() != &tab && other->label == tab.label;
+        has_twin |= is_twin;
+        has_namesake |= is_twin && other->nickname == tab.nickname;
+    }
+    return has_twin ? fmt::format("{} · {}", has_namesake ? tab.address : tab.nickname, title) : title;
 }
 
 TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone)

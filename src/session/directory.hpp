@@ -47,6 +47,8 @@ public:
     TabRef find(std::string_view id) const;
     TabRef active_tab() const { return find(active); }
     bool any_connected() const;
+    // As the user knows it. With two identities on one server they must see as whom they speak.
+    std::string title_of(const Tab& tab) const;
 
     // A new, active tab that begins to connect, in place of the one with that id. `takes_microphone`: also from the tab
     // that has it.

@@ -219,7 +219,7 @@ void poked(Tab& tab, const Item& item)
                          {"invokerUid", arg(row, "invokeruid")},
                          {"invokerId", num(row, "invokerid")},
                          {"message", arg(row, "msg")},
-                         {"serverName", tab.server_title()},
+                         {"serverName", tab.directory.title_of(tab)},
                          {"timestamp", now_ms()},
                          {"connectionId", tab.id}});
     tab.emit("connection:on-poke", tab.pokes.back());

@@ -238,7 +238,7 @@ void leave_whispers_elsewhere(Tab& tab)
         return wish.is_users_own && wish.is_shown() && wish.window.empty() && is_elsewhere(wish);
     };
     if (std::erase_if(wishes, is_over) > 0)
-        tab.log(tab.t("log.whisperEnded", {{"server", tab.server_title()}}));
+        tab.log(tab.t("log.whisperEnded", {{"server", tab.directory.title_of(tab)}}));
 }
 
 bool is_whisper_key_down(const Directory& directory)

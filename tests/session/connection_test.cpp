@@ -57,6 +57,22 @@ TEST_F(Connection, AnAddressThatCantBeReadLeavesTheServerAlone)
     EXPECT_FALSE(tab->closed);
 }
 
+TEST_F(Connection, WhoIsTwiceOnOneServerSeesAsWhom)
+{
+    auto titles = [&] {
+        std::vector<std::string> all;
+        for (const json& tab : rig.get("connection:list")["connections"])
+            all.push_back(tab["label"]);
+        return all;
+    };
+    connect();
+    EXPECT_THAT(titles(), ElementsAre("One"));
+    connect({{"address", "two.example"}, {"newTab", true}});
+    EXPECT_THAT(titles(), ElementsAre("one.example · One", "two.example · One"));
+    rig.app->directory.tabs[0]->nickname = "Other";
+    EXPECT_THAT(titles(), ElementsAre("Other · One", "Me · One"));
+}
+
 TEST_F(Connection, ALongNameIsCutToWhatServersTake)
 {
     dial({{"nickname", std::string(29, 'n') + " of mine"}});

@@ -1,11 +1,10 @@
 import { memo, type MouseEvent, useDeferredValue, useEffect, useMemo } from 'react';
-import type { ChatMessage, ConnectionTabInfo, EventLogEntry } from '../../contract';
+import type { ChatMessage, EventLogEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { plainText } from '../../services/chat-text/parse';
 import { mainStore, useMainStore } from '../../store';
 import { wordsForAccount } from '../../store/accounts';
-import { labelOf } from '../../store/access';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';
 import { from, readingAt, runReadingEntry } from '../chat-text/open-link';
@@ -38,8 +37,6 @@ const LogLine = memo(({ line, server }: { line: ChatMessage | EventLogEntry; ser
   );
 });
 
-const nameOfTab = (tab?: ConnectionTabInfo) => tab && labelOf(tab);
-
 async function onContextMenu(event: MouseEvent): Promise<void> {
   event.preventDefault();
   const [list, reading] = [event.currentTarget, readingAt(event)];
@@ -60,8 +57,8 @@ export function ServerLog() {
   const connections = useMainStore((state) => state.connections);
   const hasSeveral = connections.length > 1 || new Set(events.flatMap((line) => line.visit ?? [])).size > 1;
   function nameOf(line: ChatMessage | EventLogEntry): string | undefined {
-    if ('author' in line) return nameOfTab(connections.find(({ id }) => id === connectionId));
-    return nameOfTab(connections.find(({ visit }) => visit === line.visit)) ?? line.server;
+    if ('author' in line) return connections.find(({ id }) => id === connectionId)?.label;
+    return connections.find(({ visit }) => visit === line.visit)?.label ?? line.server;
   }
   return (
     <Lines

@@ -2,7 +2,6 @@ import type { ConnectionTabInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
-import { labelOf } from '../../store/access';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
@@ -19,7 +18,7 @@ export function ConnectionTabs() {
 
   function tabOf(tab: ConnectionTabInfo): Tab {
     const { id, state } = tab;
-    const label = labelOf(tab);
+    const label = tab.label || t('connect.tabFallback');
     const unread = id !== activeId && chats[id]?.unreadChatTabs.some(isPrivateChatId);
     return {
       id,

@@ -16,7 +16,6 @@ import {
   useWhisperHistory,
 } from '../../services/whisper/history';
 import { mainStore, useMainStore } from '../../store';
-import { labelOf } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { playSound } from '../../store/sounds';
 import { IconButton, OneLine } from '../../ui';
@@ -69,7 +68,7 @@ function Panel({ onClose }: { onClose(): void }) {
   function titleOf({ visit }: Whisperer): string {
     const tab = connections.find((connection) => connection.visit === visit);
     const title = t('whisperHistory.whisperBack');
-    return tab && connections.length > 1 ? t('window.titleOn', { title, server: labelOf(tab) }) : title;
+    return tab && connections.length > 1 ? t('window.titleOn', { title, server: tab.label }) : title;
   }
   return (
     <section className="yorn-panel whisper-history yorn-row" role="region" aria-label={t('whisperHistory.title')}>

@@ -47,7 +47,7 @@ Task<Reply> set_away(Ctx ctx, json payload)
     directory.emit_connection_list();
     session::audio_changed(directory);
     if (const TabRef speaking = directory.find(directory.transmit); away && speaking)
-        tabs.front()->log(tabs.front()->t("log.stillHeard", {{"server", speaking->server_title()}}),
+        tabs.front()->log(tabs.front()->t("log.stillHeard", {{"server", directory.title_of(*speaking)}}),
                           session::Level::Warn);
 
     std::vector<Later<bool>> answers;

@@ -55,9 +55,7 @@ View read_view(App& app)
     const json voice = app.directory.voice ? app.directory.voice->state() : json();
     const TabRef tab = followed_tab(app.directory), speaking = app.directory.find(app.directory.transmit);
     const desktop::WindowState* main = app.window("main");
-    return {.server = !tab           ? ""
-                : tab->label.empty() ? tab->server_name
-                                     : tab->label,
+    return {.server = tab ? app.directory.title_of(*tab) : "",
             .talk_color = app.part<Tray>().talk_color,
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
@@ -67,7 +65,7 @@ View read_view(App& app)
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
             .main_visible = main && main->visible,
-            .heard_on = speaking && speaking != tab ? speaking->server_title() : ""};
+            .heard_on = speaking && speaking != tab ? app.directory.title_of(*speaking) : ""};
 }
 
 TrayState state_of(const View& view)
