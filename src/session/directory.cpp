@@ -114,13 +114,11 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
 
 void Directory::set_active(std::string_view id)
 {
-    const TabRef tab = find(id);
-    if (!tab)
+    if (!find(id))
         return;
-    const TabRef left = active_tab();
-    active = id;
+    const bool turns = std::exchange(active, id) != id;
     show_active_tab(*this);
-    if (left && !left->busy())
+    if (turns)
         say_if_microphone_waits(*this);
 }
 

@@ -368,6 +368,7 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     rig.get("voice:stop-whisper");
     say_in_private(); // behind the tab that the user looks at nobody hears the rest
     rig.get("connection:set-active", {{"connectionId", "a"}});
+    EXPECT_EQ(rig.events("connection:on-event-log").back()["text"], rig.app->t("log.microphoneWaits"));
     rig.get("voice:set-muted", false);
     say_openly(*first);
     rig.get("connection:set-active", {{"connectionId", "b"}});
