@@ -210,7 +210,7 @@ export const voiceEvents = {
   'voice:on-whisper-error': z.object({ code: text, message: text.optional() }),
   'voice:on-device-faults-changed': DeviceFaultsSchema,
   'voice:on-devices-changed': z.unknown(),
-  /** Another device stands in for the chosen one that is away; none is `used` when it is back. */
-  'voice:on-device-replaced': z.object({ isInput: flag, chosen: text, used: text }),
+  /** Others hear the user, or the user them, in another way than before: it is shown in whichever window they are. */
+  'voice:on-notice': z.object({ level: z.enum(['info', 'warn']), message: text }),
   'voice:on-mic-level': z.object({ level: number.min(0).max(100) }),
 };

@@ -58,11 +58,11 @@ export function pushError(error: unknown, about?: string): void {
   else if (!viewPreferences.read().showInfoPanel) showToast(text);
 }
 
-export function showToast(text: string): void {
+export function showToast(text: string, duration = TOAST_MS): void {
   if (!text.trim()) return;
   set({ uiToast: text });
   clearTimeout(toastTimer);
-  toastTimer = window.setTimeout(() => set({ uiToast: null }), TOAST_MS);
+  toastTimer = window.setTimeout(() => set({ uiToast: null }), duration);
 }
 
 function prepend(entry: EventLogEntry): void {

@@ -20,7 +20,7 @@ import {
   takeState,
 } from './connection';
 import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
-import { pushLocalEvent, takeEventLogEntry } from './event-log';
+import { pushLocalEvent, showToast, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { hear, hearMissed, takePrivateChatStatus } from './incoming';
 import { followChats, followLog } from './kept';
@@ -40,9 +40,11 @@ import {
 } from './told';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
-import { refreshVoiceState, takeReplacedDevice, takeWhisperError } from './voice';
+import { refreshVoiceState, takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
+/** Whoever writes looks at the words. */
+const NOTICE_MS = 10_000;
 let following = false;
 let listening = false;
 let logging = false;
@@ -90,7 +92,7 @@ function onActive<C extends EventChannel>(channel: C, take: (argument: EventArgu
   orvaneOn(channel, (argument) => isOfActiveConnection(argument) && take(argument));
 }
 
-/** All that the talk keys need to know, which work in every window. */
+/** What every window needs: its talk keys work, and say where they lead. */
 function followConnections(): void {
   if (following) return;
   following = true;
@@ -102,6 +104,10 @@ function followConnections(): void {
   // These come with the name of their connection around them, or bare.
   onActive('connection:on-state-changed', (event) => takeState(typeof event === 'string' ? event : event.state));
   onActive('voice:on-state-changed', (voiceState) => set({ voiceState }));
+  orvaneOn('voice:on-notice', ({ message, level }) => {
+    if (isMainWindow()) pushLocalEvent(message, level);
+    showToast(message, NOTICE_MS);
+  });
 }
 
 /** For a window that shows nothing of the store. */
@@ -161,7 +167,6 @@ function listenInMainWindow(): void {
   orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);
   orvaneOn('connection:on-disconnect-notice', takeDisconnectNotice);
   orvaneOn('voice:on-whisper-error', takeWhisperError);
-  orvaneOn('voice:on-device-replaced', takeReplacedDevice);
   orvaneOn('app:on-channel-description-preview', takeDescriptionPreview);
   orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
   // The back end also keeps the link, for a page that was not yet listening.

@@ -1,14 +1,13 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneAsk, orvaneInvoke } from '../bridge';
 import type { ConnectionTabInfo, Visit, VoiceState, WhisperTarget } from '../contract';
-import type { EventArgument } from '../contract/calls';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, set } from './access';
-import { pushLocalEvent, showToast } from './event-log';
+import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
 const UNTIL_ASKED: VoiceState = {
@@ -139,14 +138,6 @@ const WHISPER_ERRORS: Record<string, string | undefined> = {
   groups: 'whisperLists.groupsNote',
   paused: 'event.whisperPaused',
 };
-
-/** Whoever has pulled out a headset to be alone is heard through another microphone now. */
-export function takeReplacedDevice({ isInput, chosen, used }: EventArgument<'voice:on-device-replaced'>): void {
-  const key = !used ? 'event.deviceBack' : isInput ? 'event.microphoneReplaced' : 'event.speakersReplaced';
-  const text = t(key, { chosen, used });
-  pushLocalEvent(text, used ? 'warn' : 'info');
-  if (used) showToast(text);
-}
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
   const { whisperTarget } = get().voiceState;

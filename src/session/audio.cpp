@@ -113,7 +113,8 @@ void keep_microphone(Tab& tab)
     if (const auto claim = std::ranges::find(claims, tab.id); claim != claims.end())
         claims.erase(claims.begin(), claim);
     if (const TabRef shown = tab.directory.active_tab(); shown && shown.get() != &tab && !tab.input_muted()) {
-        shown->log(tab.t("toolbar.heardElsewhere", {{"server", tab.directory.title_of(tab)}}), Level::Warn);
+        const std::string message = tab.t("toolbar.heardElsewhere", {{"server", tab.directory.title_of(tab)}});
+        tab.directory.outbox.emit("voice:on-notice", {{"level", "warn"}, {"message", message}});
         shown->queue_sound("microphone.activated");
     }
 }

@@ -46,8 +46,11 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
     store.keep_unless_understood(spatial_document, room.document());
     capture.emplace(transmitter);
     auto on_stand_in = [this](Direction direction, const std::string& chosen, const std::string& used) {
-        const json event = {{"isInput", direction == Direction::Input}, {"chosen", chosen}, {"used", used}};
-        this->outbox.emit("voice:on-device-replaced", event);
+        const char* key = used.empty()      ? "event.deviceBack"
+            : direction == Direction::Input ? "event.microphoneReplaced"
+                                            : "event.speakersReplaced";
+        const std::string message = this->texts.t(key, {{"chosen", chosen}, {"used", used}});
+        this->outbox.emit("voice:on-notice", {{"level", used.empty() ? "info" : "warn"}, {"message", message}});
     };
     devices.emplace(std::move(systems), prefs(), mixer, *capture,
                     Devices::Events{[this] { on_devices_changed(); }, on_stand_in,

@@ -159,29 +159,30 @@ TEST_F(Devices, FollowTheDefaultAndReturnToTheChosenOne)
 
     sound.plug(Output, {.devices = {"laptop"}, .usual = "laptop"});
     wait(2s);
-    EXPECT_EQ(rig.events("voice:on-device-replaced").back()["used"], "laptop");
+    EXPECT_EQ(rig.events("voice:on-notice").back(),
+              R"({"level": "warn", "message": "„television“ ist weg. Du hörst jetzt über „laptop“."})"_json);
     sound.plug(Output, {.devices = {"television", "laptop"}, .usual = "laptop"});
     wait(2s);
-    EXPECT_EQ(rig.events("voice:on-device-replaced").back(),
-              R"({"isInput": false, "chosen": "television", "used": ""})"_json);
+    EXPECT_EQ(rig.events("voice:on-notice").back(),
+              R"({"level": "info", "message": "„television“ ist wieder da."})"_json);
 }
 
 // To be told of a microphone that the desktop has chosen is as good as of one that was chosen here.
 TEST_F(Devices, AnotherMicrophoneThatHearsTheUserIsToldUnlessTheyHaveChosenItOnTheDesktop)
 {
     connect();
-    const std::pair<MadeUpSound::Hardware, json> changes[] = {
-        {{.usual = "headset"}, {}},
-        {{.devices = {"built-in"}}, {{"isInput", true}, {"chosen", "headset"}, {"used", "built-in"}}},
-        {{.usual = "headset"}, {{"isInput", true}, {"chosen", "headset"}, {"used", ""}}},
+    const std::pair<MadeUpSound::Hardware, std::string> changes[] = {
+        {{.usual = "headset"}, ""},
+        {{.devices = {"built-in"}}, "„headset“ ist weg. Andere hören dich jetzt über „built-in“."},
+        {{.usual = "headset"}, "„headset“ ist wieder da."},
     };
     for (const auto& [hardware, told] : changes) {
         rig.lines.clear();
         sound.plug(Input, hardware);
         wait(2s);
         EXPECT_EQ(sound.running(Input), hardware.usual);
-        const auto events = rig.events("voice:on-device-replaced");
-        EXPECT_EQ(events.empty() ? json() : events.back(), told);
+        const auto events = rig.events("voice:on-notice");
+        EXPECT_EQ(events.empty() ? "" : text(events.back(), "message"), told);
     }
 }
 

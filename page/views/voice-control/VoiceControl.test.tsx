@@ -225,6 +225,12 @@ test('letters beside an open chat go into its field, and beside a dialog they on
   expect([mainStore().voiceState.muted, close.mock.calls]).toEqual([true, []]);
 });
 
+test('who hears the user unasked stands in the log, and above whatever they are doing', () => {
+  backEnd.emit('voice:on-notice', { level: 'warn', message: 'You are heard on Home' });
+  const { uiToast, eventLog } = mainStore();
+  expect([uiToast, eventLog[0].text]).toEqual(['You are heard on Home', 'You are heard on Home']);
+});
+
 test('Ctrl+D closes one tab', async () => {
   fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true });
   fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true, repeat: true });
