@@ -1,6 +1,6 @@
 // The actions of clients and bots, by what follows "user." or "bot." in an entry's id.
 import { orvaneInvoke } from '../bridge';
-import type { TreeNode, UserInfo } from '../contract';
+import type { TreeNode, UserInfo, Visit } from '../contract';
 import { t } from '../i18n';
 import { clamp } from '../lib/numbers';
 import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
@@ -35,8 +35,8 @@ const personOf = (node: TreeNode, action: string) => ({
 });
 const channelOf = (node: TreeNode) => nodes.channelNumberOf(node.parentId ?? '');
 
-export async function bansOf(uniqueId: string) {
-  return (await orvaneInvoke('connection:list-bans')).filter((ban) => ban.uid?.trim() === uniqueId);
+export async function bansOf(uniqueId: string, at: Visit) {
+  return (await orvaneInvoke('connection:list-bans', at)).filter((ban) => ban.uid?.trim() === uniqueId);
 }
 
 /** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
@@ -135,8 +135,8 @@ function ban({ node, store, at }: Subject) {
 async function unban({ node, store, at }: Subject) {
   const [uniqueId, nickname] = [uniqueIdOf(node), nicknameOf(node)];
   if (!uniqueId) throw new Error(t('event.unbanNoUniqueId'));
-  const bans = await bansOf(uniqueId);
-  for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, ...at });
+  const bans = await bansOf(uniqueId, at);
+  for (const { banId, created } of bans) await orvaneInvoke('connection:delete-ban', { banId, created, ...at });
   const key = ['notBanned', 'unbanned'][bans.length] ?? 'bansRemoved';
   store.pushLocalEvent(t(`event.${key}`, { name: nickname, count: bans.length }));
 }
