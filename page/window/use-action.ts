@@ -3,6 +3,7 @@ import { holdWindowOpen, leaveWindow } from '../bridge';
 import { errorText, isImportCancelledError } from '../bridge/errors';
 import { t } from '../i18n';
 import { PageDocument } from '../ui/page-document';
+import { useWholeTitle } from './use-window';
 
 /** What nobody sees any more where it was begun. The store takes it to the log. */
 export const OUTCOME = 'orvane-outcome';
@@ -43,7 +44,7 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
 
   const begin = useCallback(
     async (action: () => Promise<unknown>, failureText: string): Promise<boolean> => {
-      const name = about || document.title;
+      const name = about || useWholeTitle.getState() || document.title;
       const letGo = holdsWindow ? holdWindowOpen() : () => {};
       if (waiting.current) {
         await new Promise<void>((turn) => waiting.current!.push(turn));

@@ -4,6 +4,8 @@ import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
 
 /** What the view calls its window; "" until it does. */
 export const useOwnTitle = create(() => '');
+/** With the server on which it acts, as its frame says. */
+export const useWholeTitle = create(() => '');
 
 export function useDocumentTitle(title: string): void {
   useEffect(() => {

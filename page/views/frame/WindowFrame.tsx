@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
 import { useServerOfView } from '../../window/connection';
 import { routeOf, useOpening } from '../../window/route';
-import { useOwnTitle } from '../../window/use-window';
+import { useOwnTitle, useWholeTitle } from '../../window/use-window';
 import { dragRegion, WindowButtons } from './WindowControls';
 
 const ActionsSlot = createContext<HTMLElement | null>(null);
@@ -22,7 +22,10 @@ function useWindowTitle(): string {
     window.yornShell?.title().then(show, () => show());
   }, [opening, locale]);
   const shown = own || title;
-  return shown && server && opening.route !== NAMES_NO_SERVER ? t('window.titleOn', { title: shown, server }) : shown;
+  const whole =
+    shown && server && opening.route !== NAMES_NO_SERVER ? t('window.titleOn', { title: shown, server }) : shown;
+  useEffect(() => useWholeTitle.setState(whole, true), [whole]);
+  return whole;
 }
 
 /** Around every window but the main one, whose menu bar is its title bar. */
