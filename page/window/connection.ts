@@ -23,7 +23,8 @@ import { allDone } from './use-action';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
-const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
+/** `actors`: so many parts of the view act on the connection. */
+const useKnown = create(() => ({ snapshot: null as ConnectionsSnapshot | null, actors: 0 }));
 
 const NOWHERE: ConnectionsSnapshot = { connections: [], activeConnectionId: null };
 
@@ -46,6 +47,16 @@ function follow(): () => void {
   return () => {
     users--;
     queueMicrotask(endUnlessUsed); // a view that takes this one's place goes on with what is known
+  };
+}
+
+function act(): () => void {
+  const count = (more: number) => useKnown.setState(({ actors }) => ({ actors: actors + more }));
+  const letGo = follow();
+  count(1);
+  return () => {
+    count(-1);
+    letGo();
   };
 }
 
@@ -143,7 +154,7 @@ export interface WindowConnection {
 
 function useShownTab() {
   const opening = useOpening();
-  const { snapshot } = useKnown();
+  const snapshot = useKnown((known) => known.snapshot);
   const tab = tabOf(opening, snapshot);
   const id = tab && hasServer(tab.state) ? tab.id : null;
   const isLost = id === null && homes.has(opening);
@@ -151,16 +162,15 @@ function useShownTab() {
   return { snapshot, tab, id, isLost, shownTab: isLost ? homes.get(opening) : tab };
 }
 
-/** For what is around the view: the name of the server that it acts on, "" for none. */
+/** For what is around the view: the name of the server on which some part of it acts, "" for none. */
 export function useServerOfView(): { server: string; isLost: boolean } {
-  const { snapshot, id, isLost, shownTab } = useShownTab();
-  const server = shownTab?.label || shownTab?.address || '';
-  // Nothing is known while no part of the view acts on a connection.
-  return { server: snapshot && (id !== null || isLost) ? server : '', isLost };
+  const { id, isLost, shownTab } = useShownTab();
+  const isActing = useKnown(({ actors }) => actors > 0);
+  return { server: (isActing && (id !== null || isLost) && shownTab?.label) || '', isLost };
 }
 
 export function useWindowConnection(): WindowConnection {
-  useEffect(follow, []);
+  useEffect(act, []);
   const { hash } = useOpening();
   const { snapshot, tab, id, isLost, shownTab } = useShownTab();
   const visit = id === null ? undefined : tab?.visit;

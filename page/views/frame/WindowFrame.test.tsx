@@ -11,7 +11,8 @@ test.each([
   ['dialog/admin-tool?mode=tempPasswords', 'Temporary server passwords — a', 'Temporary server passwords — b'],
   ['dialog/client-db?connectionId=a', 'All clients — a', 'All clients — a'],
   ['dialog/contacts', 'Contacts', 'Contacts'],
-])('%s names the server that its actions go to', async (hash, before, after) => {
+  ['settings', 'Settings', 'Settings'],
+])('%s names the server that its actions go to, and no other', async (hash, before, after) => {
   answerAsServer();
   location.hash = hash;
   await settled();
