@@ -1,10 +1,12 @@
 // Microphone, speakers, being away and whispering.
+import type { MainStore } from '.';
 import { orvaneAsk, orvaneInvoke } from '../bridge';
 import type { ConnectionTabInfo, Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
+import { ownNode } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, set } from './access';
 import { pushLocalEvent } from './event-log';
@@ -56,6 +58,12 @@ export const voiceSlice = {
     await syncNativePtt(pushToTalk);
   },
 };
+
+/** Where the user speaks openly and looks, the server lets nobody hear them. */
+export const lacksTalkPower = ({ tree, voiceState, activeConnectionId }: MainStore): boolean =>
+  voiceState.micConnectionId === activeConnectionId &&
+  !voiceState.whisperHeld &&
+  ownNode(tree)?.meta?.canTalk === false;
 
 /** Turns over what was asked for last: a second press must not wait for the first one's answer. */
 function toggling(isOn: () => boolean, turn: (on: boolean) => Promise<void>): () => Promise<void> {

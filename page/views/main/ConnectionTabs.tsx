@@ -4,6 +4,7 @@ import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
+import { lacksTalkPower } from '../../store/voice';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -13,7 +14,7 @@ export function ConnectionTabs() {
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
   const microphoneAt = useMainStore((state) => state.voiceState.micConnectionId);
-  const talking = useMainStore((state) => state.voiceState.talking);
+  const isHeard = useMainStore((state) => state.voiceState.talking && !lacksTalkPower(state));
   if (connections.length < 2) return null;
 
   function tabOf(tab: ConnectionTabInfo): Tab {
@@ -31,7 +32,7 @@ export function ConnectionTabs() {
           {id === microphoneAt && (
             <SpriteIcon
               id="client-activate_microphone"
-              className={classes('tab-microphone', talking && 'is-heard')}
+              className={classes('tab-microphone', isHeard && 'is-heard')}
               title={t('tabs.microphone')}
             />
           )}

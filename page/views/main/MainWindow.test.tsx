@@ -170,7 +170,7 @@ test('a microphone that is open on another server names it and does not look mut
   expect(backEnd.sent('voice:set-muted')).toEqual([false]);
 });
 
-test('a microphone that is missing does not look open', async () => {
+test('a microphone that is missing, or that nobody may hear, does not look open', async () => {
   const voiceState = { ...useMainStore.getInitialState().voiceState, pushToTalk: false };
   useMainStore.setState({ ...CONNECTED, voiceState });
   backEnd.answer('voice:get-device-faults', { input: 'No microphone', output: '' });
@@ -178,6 +178,13 @@ test('a microphone that is missing does not look open', async () => {
   expect((await screen.findByLabelText('No microphone')).querySelector('.client-activate_microphone')).toBeNull();
   act(() => backEnd.emit('voice:on-device-faults-changed', { input: '', output: 'No speakers' }));
   screen.getByLabelText(t('toolbar.micMute'));
+
+  const tree = [{ ...CONNECTED.tree[0], meta: { canTalk: false } }];
+  const speaksHere = { ...voiceState, micConnectionId: 'c1' };
+  act(() => useMainStore.setState({ tree, voiceState: speaksHere }));
+  screen.getByLabelText(t('toolbar.noTalkPower'));
+  act(() => useMainStore.setState({ voiceState: { ...speaksHere, whisperHeld: true } }));
+  expect(screen.queryByText(t('toolbar.noTalkPower'))).toBeNull();
 });
 
 test('the status bar keeps stored choices against a fresh back end, and shows the first news not dismissed', async () => {

@@ -15,6 +15,7 @@ import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { visitOf } from '../../store/access';
+import { lacksTalkPower } from '../../store/voice';
 import { pushError } from '../../store/event-log';
 import { Button, classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -58,7 +59,8 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const speaksOn = useMainStore(({ connections }) => connections.find(({ id }) => id === voice.micConnectionId));
   const elsewhere = isElsewhere ? speaksOn?.label || speaksOn?.address : undefined;
   const isSilenced = voice.muted && !isElsewhere;
-  const fault = useDeviceFault('input');
+  const isUnheard = useMainStore(lacksTalkPower);
+  const fault = useDeviceFault('input') || (isUnheard ? t('toolbar.noTalkPower') : '');
   const isBroken = connected && !voice.muted && fault !== '';
   return (
     <>
@@ -72,6 +74,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         disabled={isFixed}
         onClick={onFirstClick(() => mainStore().toggleMuted().catch(pushError))}
       />
+      {isUnheard && <span className="toolbar-elsewhere yorn-ellipsis">{fault}</span>}
       {elsewhere && !voice.whisperHeld && (
         <span className="toolbar-elsewhere yorn-ellipsis">
           {t(speaksOn?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micElsewhere', {
