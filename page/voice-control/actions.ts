@@ -15,12 +15,8 @@ async function toggleChannelCommander(): Promise<void> {
   await orvaneInvoke('connection:set-own-channel-commander', { enabled, ...here() });
 }
 
-/** Whoever is heard on another server presses it to be silent. The toolbar's button fetches the microphone. */
-async function toggleMute(): Promise<void> {
-  const { voiceState, setMuted, toggleMuted } = mainStore();
-  if (voiceState.muted && voiceState.micElsewhereActive) return setMuted(true, { playSound: true });
-  return toggleMuted();
-}
+/** Not while another server hears the user: the key silences them there. The toolbar's button fetches the microphone. */
+export const isSilent = () => mainStore().voiceState.muted && !mainStore().voiceState.micElsewhereActive;
 
 const TREMBLING_MS = 500;
 let leftAt = -Infinity;
@@ -38,10 +34,11 @@ type Actions = Partial<Record<HotkeyAction, () => Promise<void>>>;
 const ACTIONS: Actions = {
   disconnect,
   disconnectAll: () => mainStore().disconnectAll(),
-  toggleMute,
+  // From what is shown: at a second press of a hand that trembles the user is still to be silent.
+  toggleMute: () => mainStore().setMuted(!isSilent(), { playSound: true }),
   muteOn: () => mainStore().setMuted(true, { playSound: true }),
   muteOff: () => mainStore().setMuted(false, { playSound: true }),
-  toggleDeafen: () => mainStore().toggleDeafened(),
+  toggleDeafen: () => mainStore().setDeafened(!mainStore().voiceState.deafened),
   toggleAway: () => mainStore().toggleAway(),
   toggleRecording: async () => (hasRoute() ? tell(RECORDING_TOGGLED, null) : mainStore().toggleRecording()),
   toggleChannelCommander,

@@ -19,7 +19,7 @@ import { hasModal } from '../ui/Modal';
 import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { hasRoute } from '../window/windows';
-import { isHandledGlobally, runHotkeyAction, SILENCING } from './actions';
+import { isHandledGlobally, isSilent, runHotkeyAction, SILENCING } from './actions';
 import { whenChanged } from './when-changed';
 import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
@@ -128,26 +128,25 @@ function takeAsText(): boolean {
 /** Whether others hear or see the user again by it. */
 function opens(action: HotkeyAction): boolean {
   const { away, voiceState } = mainStore();
-  if (action === 'toggleMute' || action === 'muteOff') return voiceState.muted && !voiceState.micElsewhereActive;
+  if (action === 'toggleMute' || action === 'muteOff') return isSilent();
   return action === 'toggleDeafen' ? voiceState.deafened : action === 'toggleAway' && away !== false;
 }
 
 /** Somebody who writes a word beside its field, or whose hand trembles, presses the next key sooner. */
 const ALONE_MS = 250;
 let lastPress = -Infinity;
-let lastAction: HotkeyAction | undefined;
 
 function act({ event, matches, fresh }: Press, actions: HotkeyAction[], onlySilences = isAside): void {
-  const isAlone = event.timeStamp - lastPress > ALONE_MS;
-  if (fresh) lastPress = event.timeStamp;
   const action = actions.find((candidate) => matches(bindingOf(candidate)));
+  if (!fresh || (!action && !isCharacter(event))) return;
+  const isAlone = event.timeStamp - lastPress > ALONE_MS;
+  lastPress = event.timeStamp;
   // A field that is about to stand may have taken it.
-  if (!action || !fresh || event.defaultPrevented || isHandledGlobally(action)) return;
-  const isOpening = !onlySilences && isCharacter(event) && opens(action);
-  if (!isAlone && (isOpening || action === lastAction)) return ignore(event, 'another key has just been pressed');
-  lastAction = action;
+  if (!action || event.defaultPrevented || isHandledGlobally(action)) return;
+  const isOpening = !onlySilences && opens(action);
+  if (isOpening && !isAlone) return ignore(event, 'another key has just been pressed');
   swallow(event);
-  if (!isOpening) return runHotkeyAction(action, onlySilences);
+  if (!isOpening || !isCharacter(event)) return runHotkeyAction(action, onlySilences);
   setTimeout(() => lastPress === event.timeStamp && runHotkeyAction(action), ALONE_MS);
 }
 
@@ -220,7 +219,6 @@ function hearPage(page: Window): () => void {
   );
   page.addEventListener('focus', () => heardDown.clear(), { signal });
   signal.addEventListener('abort', onKeyboardLost(loseUnwatched, page));
-  signal.addEventListener('abort', () => (lastAction = undefined));
   // The key may be down already: a poke takes the keyboard while the user speaks.
   if (isAside) void loadConnections().then(() => heardDown.clear());
   return () => ending.abort();

@@ -190,7 +190,20 @@ test('a word that is typed beside its field opens no microphone, and neither doe
   given({ muted: false });
   for (const key of 'mm') type(key);
   await settled();
-  expect(backEnd.sent('voice:set-muted')).toEqual([false, true]);
+  expect(backEnd.sent('voice:set-muted')).toEqual([false, true, true]);
+});
+
+test('a hotkey with Ctrl works each time; what silences also with a quick hand', async () => {
+  writeBindings({ toggleMute: 'ctrl+m' });
+  const pressed: unknown[] = [];
+  for (const pause of [300, 300, 300, 0, 0]) {
+    await new Promise((done) => setTimeout(done, pause));
+    fireEvent.keyDown(window, { key: 'Control', code: 'ControlLeft', ctrlKey: true });
+    fireEvent.keyDown(window, { key: 'm', code: 'KeyM', ctrlKey: true });
+    await settled();
+    pressed.push(mainStore().voiceState.muted);
+  }
+  expect(pressed).toEqual([true, false, true, true, true]);
 });
 
 test('letters beside an open chat go into its field, and beside a dialog they only silence; the talk key still talks', async () => {
