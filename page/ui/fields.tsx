@@ -89,20 +89,22 @@ type TextAreaProps = Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string
   counts?: boolean;
 };
 
-export const TextArea = forwardRef<HTMLTextAreaElement, TextAreaProps>(
-  ({ label, hint, error, className, counts, onChange, ...rest }, ref) => (
-    <Field {...{ label, error, className }} hint={counts ? `${rest.value.length}/${rest.maxLength}` : hint}>
-      {(wiring) => (
-        <textarea
-          ref={ref}
-          className="yorn-input"
-          onChange={(event) => onChange(event.target.value)}
-          {...wiring}
-          {...rest}
-        />
-      )}
-    </Field>
-  ),
+/** Whoever comes back to what they had written goes on behind it. */
+const beginAtEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
+export const TextArea = ({ label, hint, error, className, counts, onChange, ...rest }: TextAreaProps) => (
+  <Field {...{ label, error, className }} hint={counts ? `${rest.value.length}/${rest.maxLength}` : hint}>
+    {(wiring) => (
+      <textarea
+        ref={beginAtEnd}
+        className="yorn-input"
+        onChange={(event) => onChange(event.target.value)}
+        {...wiring}
+        {...rest}
+      />
+    )}
+  </Field>
 );
 
 export interface Option<Value extends string = string> {

@@ -4,7 +4,7 @@ import { closeWindow, leaveWindow } from '../bridge';
 import { draftIn, draftPlace, followDrafts, forgetDrafts, keepDraft, useForm, useReturned } from './drafts';
 
 const AT_HOME = { address: 'home.test', identity: 'first' };
-const EMPTY = { topic: '', limit: 0, password: '' as string | null };
+const EMPTY = { topic: '', message: '', limit: 0, password: '' as string | null };
 
 const open = (place = 'form') =>
   renderHook(() => {
@@ -33,22 +33,23 @@ test('what was taken from the user comes back whole and marked, and of a passwor
   forgetDrafts(); // as the next page, or the next start
   followDrafts();
   const { result } = open();
-  expect(result.current.form).toEqual({ topic: 'Chess', limit: 7, password: null });
+  expect(result.current.form).toEqual({ ...EMPTY, topic: 'Chess', limit: 7, password: null });
   act(() => result.current.beginAfresh!());
   expect(result.current).toMatchObject({ form: EMPTY, beginAfresh: undefined });
 });
 
 test.each([
-  ['closed by hand', 'a line', closeWindow, undefined],
-  ['closed by hand with a longer text', 'two\nlines', closeWindow, { topic: 'two\nlines', limit: 7, password: '' }],
-  ['closed by the program', 'a line', leaveWindow, { topic: 'a line', limit: 7, password: '' }],
-])('a form that is %s', async (_, topic, close, kept) => {
+  ['closed by hand', { topic: 'a line' }, closeWindow, undefined],
+  ['closed by hand with a longer text', { topic: 'two\nlines' }, closeWindow, 'whole'],
+  ['closed by hand with a letter', { message: 'Hi' }, closeWindow, 'whole'],
+  ['closed by the program', { topic: 'a line' }, leaveWindow, 'whole'],
+])('a form that is %s', async (_, written, close, kept) => {
   followDrafts();
   const form = openAsWindow();
-  write(form, { topic, limit: 7 });
+  write(form, { ...written, limit: 7 });
   await act(close);
   form.unmount();
-  expect(draftIn('form')).toEqual(kept);
+  expect(draftIn('form')).toEqual(kept && { ...EMPTY, ...written, limit: 7 });
 });
 
 test('another window shows what is written in this one', () => {

@@ -15,6 +15,8 @@ const KEPT_MS = 60 * 24 * 3600 * 1000;
 const PAUSE_MS = 1000;
 /** Longer than one line: nobody writes that again for one key pressed in error. */
 const LONG = 80;
+/** By the form's or the field's name: where people write letters, however short. */
+const LETTERS = /description|message|complaint|report/i;
 
 const drafts = new Map<string, unknown>();
 /** The forms that the window shows, by their places. */
@@ -53,7 +55,7 @@ export function followDrafts(): void {
   window.addEventListener('storage', ({ key }) => read(key));
   // Before the program ends it hides all windows.
   document.addEventListener('visibilitychange', store);
-  window.addEventListener(CLOSED, giveUp);
+  window.addEventListener(CLOSED, () => hasRoute() && giveUp()); // the main window closes with the program
 }
 
 type Person = Pick<ConnectionTabInfo, 'address' | 'identity'>;
@@ -108,13 +110,15 @@ export const forgetDrafts = () => [drafts, begun, unstored].forEach((all) => all
 /** Whether this window shows something that was written and not sent. */
 export const holdsDraft = () => [...shown].some(({ place }) => drafts.has(place));
 
-const isLong = (draft: unknown): boolean =>
-  typeof draft === 'string' ? draft.length > LONG || draft.includes('\n') : Object.values(draft ?? {}).some(isLong);
+const isLong = ([name, draft]: [string, unknown]): boolean =>
+  typeof draft === 'string'
+    ? draft.length > LONG || draft.includes('\n') || (draft !== '' && LETTERS.test(name))
+    : Object.entries(draft ?? {}).some(isLong);
 
-/** What the window shows beside a longer text belongs to it. The main window closes with the program. */
-function giveUp(): void {
+/** When the window, or a dialog or a part of it, is closed by hand. What it shows beside a longer text belongs to that. */
+export function giveUp(): void {
   const places = [...shown].map(({ place }) => place);
-  if (hasRoute() && !places.some((place) => isLong(drafts.get(place))))
+  if (!places.some((place) => isLong([place, drafts.get(place)])))
     places.forEach((place) => keepDraft(place, undefined));
 }
 
@@ -150,7 +154,7 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   return [kept ?? empty, set] as const;
 }
 
-/** The same for a form. A dialog or a part of a window sets it back when it is closed by hand; a window's own go with it. */
+/** The same for a form. */
 export function useForm<Value extends string | object>(place: string, empty: Value) {
   const isKept = drafts.has(place);
   useLayoutEffect(() => {

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
 import { Form, FormButtons, Notice, Row, TextArea, TextField } from '../../ui';
 import { type ConnectionCall, useServerForm } from '../../window/connection';
+import { giveUp } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -44,7 +45,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
 
   function cancel() {
     if (busy) return;
-    setForm(stored);
+    giveUp();
     onClose();
   }
 

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { Button, Facts, Form, FormButtons, Notice, Row, Select, TextField } from '../../ui';
 import { type ConnectionCall, useServerForm } from '../../window/connection';
+import { giveUp } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 
 const EMPTY = { chosen: 0, description: '' };
@@ -36,7 +37,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
 
   function cancel() {
     if (busy) return;
-    setForm(EMPTY);
+    giveUp();
     onClose();
   }
 

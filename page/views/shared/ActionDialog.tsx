@@ -2,6 +2,7 @@ import './shared.css';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { giveUp } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { NotSentYet } from './NotSentYet';
 
@@ -15,7 +16,7 @@ interface Props {
   failureText: string;
   act(): Promise<unknown>;
   onClose(): void;
-  /** It has worked, or its user has closed it: what was typed has served. */
+  /** It has worked: what was typed has served. */
   onDone?(): void;
   /** What the log keeps when it fails after the dialog has gone with its server. */
   written: string;
@@ -53,7 +54,7 @@ export function ActionDialog({
   const submit = () => mayAct && run(() => act().then(onDone), failureText);
   /** What is under way goes on: its failure goes to the log, and what was written waits until it has worked. */
   const cancel = () => {
-    if (!busy) onDone?.();
+    if (!busy) giveUp();
     onClose();
   };
 

@@ -55,6 +55,17 @@ test('a refused kick keeps its reason; another client gets an empty form', async
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', '');
 });
 
+test.each([
+  ['is gone', 'spam', ''],
+  ['comes back when it is long', 'spam '.repeat(20), 'spam '.repeat(20)],
+])('what was written in a dialog that is closed by hand %s', async (_, written, found) => {
+  const open = () => act(() => mainStore().openKickRequest({ at: here(), ...KIM, reasonId: 4 }));
+  open();
+  await user.keyboard(`${written}{Escape}`);
+  open();
+  expect(screen.getByLabelText('Reason')).toHaveProperty('value', found);
+});
+
 const seeTree = (...guests: TreeNode[]) =>
   act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(...guests) }));
 

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { useForm } from '../../window/drafts';
+import { giveUp, useForm } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
 import { NotSentYet } from '../shared/NotSentYet';
@@ -46,19 +46,19 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     field.current!.select();
   }, [error]);
 
-  /** What was written has served. */
-  function end(given: string | null) {
-    setText(request.initialValue ?? '');
-    answer(given);
-  }
-
   /** What is being sent waits until that has worked. */
-  const cancel = () => (busy ? answer(null) : end(null));
+  function cancel() {
+    if (request.place && !busy) giveUp();
+    answer(null);
+  }
 
   async function submit() {
     const { send } = request;
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
-    else if (ready && (!send || (await run(() => send(text))))) end(text);
+    else if (ready && (!send || (await run(() => send(text))))) {
+      setText(request.initialValue ?? ''); // it has served
+      answer(text);
+    }
   }
 
   return (
