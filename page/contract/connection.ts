@@ -36,7 +36,7 @@ export const ConnectionTabInfoSchema = z.object({
   away: flag.optional(),
   awayMessage: text.optional(),
   /** Why the tab has no server any more. */
-  ended: z.object({ title: text, message: text }).optional(),
+  ended: z.object({ title: text, message: text, isPasswordWrong: flag.optional() }).optional(),
   /** Whom the user left for a server that hasn't let them in: "connection:go-back" leads there. */
   serverBefore: text.optional(),
 });

@@ -40,12 +40,15 @@ struct Verdict {
     std::optional<std::int64_t> reason_id;
     std::string cause; // for the program's log, which names no server and nobody on it
     LogKind kind = LogKind::Other;
+    bool is_password_wrong = false;
 };
+
+constexpr int wrong_server_password = 1028;
 
 // Trying again can't help: security level, client or server password, ban.
 bool is_lasting(const Error& refusal)
 {
-    constexpr int ids[] = {519, 520, 1028, 3329};
+    constexpr int ids[] = {519, 520, wrong_server_password, 3329};
     return std::ranges::count(ids, refusal.id) > 0;
 }
 
@@ -90,7 +93,8 @@ Verdict failed(const Tab& tab, const Error& error, State next)
             .line = tab.t("log.connectionFailed", {{"error", text}}),
             .level = Level::Error,
             .error = text,
-            .cause = loggable(error)};
+            .cause = loggable(error),
+            .is_password_wrong = error.id == wrong_server_password};
 }
 
 Verdict removed(const Tab& tab, const Row& leave)
@@ -187,7 +191,8 @@ void carry_out(Tab& tab, const Verdict& verdict)
     log::info("[link] {}, now {}{}", name_of(tab.state), name_of(verdict.next), verdict.cause);
     tab.state = verdict.next;
     tab.error = verdict.error;
-    tab.part<LastWords>() = {tab.t(verdict.title), verdict.error.empty() ? strip_bbcode(verdict.line) : verdict.error};
+    tab.part<LastWords>() = {tab.t(verdict.title), verdict.error.empty() ? strip_bbcode(verdict.line) : verdict.error,
+                             verdict.is_password_wrong};
     tab.snapshot(true);
     // Only now: after a mere loss this would open the microphone of somebody who isn't there.
     if (verdict.next != State::Reconnecting) {

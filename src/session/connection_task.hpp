@@ -15,6 +15,7 @@ struct Patience {
 struct LastWords {
     std::string title;
     std::string message;
+    bool is_password_wrong = false; // the server's
 };
 
 // Connects, and reconnects after a loss, until the connection has ended for good or the tab is closed.

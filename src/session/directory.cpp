@@ -34,7 +34,8 @@ json listed(Tab& tab)
     if (std::string server = server_before(tab); !server.empty())
         entry["serverBefore"] = std::move(server);
     if (const LastWords& words = tab.part<LastWords>(); !tab.busy())
-        entry["ended"] = {{"title", words.title}, {"message", words.message}};
+        entry["ended"] = {
+            {"title", words.title}, {"message", words.message}, {"isPasswordWrong", words.is_password_wrong}};
     return entry;
 }
 

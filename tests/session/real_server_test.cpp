@@ -80,6 +80,7 @@ TEST_F(RealServer, ARefusalAndAKickAreFinal)
     world.refusals["clientinit"] = verbatim("invalid server password", 1028);
     enter();
     EXPECT_EQ(tab->error, "Wrong server password");
+    EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["ended"]["isPasswordWrong"], true);
 
     world.refusals.clear();
     enter();

@@ -1,8 +1,8 @@
 import './connect.css';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
-import type { ClientIdentity, ForumIdentity } from '../../contract';
+import type { ClientIdentity, ConnectionTabInfo, ForumIdentity } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { readText, writeSetting } from '../../lib/settings';
 import {
@@ -27,6 +27,7 @@ import {
   audioProfiles,
 } from '../../voice-control/audio-profiles';
 import { useShownPrompt } from '../../window/prompt';
+import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -50,16 +51,23 @@ async function fetchStart(): Promise<Start> {
   }
 }
 
-function firstFields({ identities, active }: Start) {
+/** The tab in front, when its server is lost: it can be connected anew. */
+function lostTab(): ConnectionTabInfo | undefined {
+  const { connections, activeConnectionId } = mainStore();
+  return connections.find(({ id, ended }) => id === activeConnectionId && ended);
+}
+
+function firstFields({ identities, active }: Start, lost?: ConnectionTabInfo) {
   const { forumIdentity, serverInfo } = mainStore();
   const stored = defaultIdentityId();
-  const chosen = isForumProfile(stored, forumIdentity)
-    ? { id: stored, name: forumIdentity.username }
-    : (identities.find(({ id }) => id === stored) ?? active);
+  const chosen =
+    isForumProfile(stored, forumIdentity) && (!lost || lost.identity === active?.id)
+      ? { id: stored, name: forumIdentity.username }
+      : (identities.find(({ id }) => id === (lost?.identity ?? stored)) ?? active);
   return {
-    address: readText(LAST_ADDRESS_KEY) || serverInfo?.serverNickname || serverInfo?.address || '',
+    address: lost?.address || readText(LAST_ADDRESS_KEY) || serverInfo?.serverNickname || serverInfo?.address || '',
     password: '',
-    nickname: firstRealNickname(chosen?.name, lastNickname()) ?? '',
+    nickname: firstRealNickname(lost?.nickname, chosen?.name, lastNickname()) ?? '',
     defaultChannel: '',
     channelPassword: '',
     privilegeKey: '',
@@ -76,22 +84,33 @@ export default function ConnectWindow() {
   const { t } = useI18n();
   useWindow(t('connect.title'));
   const { data: start } = useLoader(fetchStart);
-  return start ? <ConnectForm {...start} /> : <EmptyState>{t('connect.loading')}</EmptyState>;
+  const opening = useOpening();
+  // What is typed stays when the tab loses its server meanwhile; asked for in a lost tab, the window is about that.
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  const lost = useMemo(lostTab, [opening, start]);
+  if (!start) return <EmptyState>{t('connect.loading')}</EmptyState>;
+  return <ConnectForm key={lost?.id} start={start} lost={lost} />;
 }
 
-function ConnectForm(start: Start) {
+function ConnectForm({ start, lost }: { start: Start; lost?: ConnectionTabInfo }) {
   const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
   const forum = useMainStore((store) => store.forumIdentity);
   const { busy, error, setError, run } = useAction(start.failure);
-  const [first] = useState(() => firstFields(start));
+  const [first] = useState(() => firstFields(start, lost));
   const [fields, setFields] = useState(first);
   const [showsMore, setShowsMore] = useState(false);
   const isAsking = useShownPrompt(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
   useWindowFits(form, isAsking);
   // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
-  useLayoutEffect(() => form.current!.querySelector('input')!.select(), []);
+  useLayoutEffect(() => {
+    const wanted = lost?.ended?.isPasswordWrong ? '[name=password]' : 'input';
+    const first = form.current!.querySelector<HTMLInputElement>(wanted)!;
+    first.focus();
+    first.select();
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
 
   const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
   const field = (name: keyof typeof fields) => ({

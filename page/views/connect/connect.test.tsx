@@ -69,3 +69,21 @@ test('what is typed replaces the last address, and a focus that is told late lea
   await fillIn(ADDRESS, 'voi');
   expect(marksOnFocus()).toBe(false);
 });
+
+test('in the tab of a lost server it is about that one, as whom one was there', async () => {
+  withIdentities('Ada', 'Second');
+  localStorage.setItem('orvane.connect.lastAddress', 'last.example');
+  const ended = { title: 'Connection failed', message: 'Wrong server password', isPasswordWrong: true };
+  const at = { address: 'lost.example', identity: 'id-1', nickname: 'Eve' };
+  const connections = [{ id: 'a', label: 'Lost', state: 'error' as const, ended, ...at }];
+  backEnd.answer('connection:list', { connections, activeConnectionId: 'a' });
+  showInEnglish(<ConnectWindow />);
+  expect(await screen.findByLabelText('Server password')).toBe(document.activeElement);
+  await press('Connect');
+  await waitFor(() => expect(backEnd.sent('connection:connect')).toHaveLength(1));
+  expect(backEnd.sent('connection:connect')[0]).toMatchObject({
+    address: at.address,
+    identityId: 'id-1',
+    nickname: 'Eve',
+  });
+});
