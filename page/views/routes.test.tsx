@@ -45,15 +45,15 @@ test.each([
 
 test.each([
   ['permission-group-rename?groupId=', 'New name'],
-  ['dialog/admin-tool?mode=complaintForm&db=', 'Reason'],
-  ['dialog/admin-tool?mode=offlineMessageForm&uid=', 'Message'],
+  ['dialog/admin-tool?mode=complaintForm&db=', 'Reason', 'other'],
+  ['dialog/admin-tool?mode=offlineMessageForm&uid=', 'Message', 'other'],
   ['dialog/bot-add-song?botId=', 'Please enter the target song URL'],
-  ['channel-description?channelId=', 'Channel Description'],
+  ['channel-description?channelId=', 'Channel Description', 'other'],
   ['channel-edit?mode=edit&channelId=', 'Topic'],
   ['channel-edit?mode=create&parentChannelId=', 'Topic'],
 ])(
-  '%s…: what is written waits while the window is closed or shows something else, until it is cancelled',
-  async (hash, field) => {
+  '%s…: what is written waits while the window is closed or shows something else, and what is no letter until cancelled',
+  async (hash, field, afterCancel = '') => {
     followDrafts();
     answerAsServer();
     backEnd.answer('app:get-channel-description-window-state', describe);
@@ -77,7 +77,7 @@ test.each([
     await fillIn(field, 'other');
     expect([await open(7), await open(8)]).toEqual(['one', 'other']);
     await press('Cancel');
-    expect([await open(7), await open(8)]).toEqual(['one', '']);
+    expect([await open(7), await open(8)]).toEqual(['one', afterCancel]);
   },
 );
 
