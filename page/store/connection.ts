@@ -29,6 +29,7 @@ import { hearMissed } from './incoming';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
+import { brokenOff, confirmLeaving } from './transfers';
 import { collapsedAfter, greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
 import { refreshVoiceState } from './voice';
@@ -59,11 +60,14 @@ export const connectionSlice = {
     await reloadActiveConnectionUi();
   },
   async disconnect(connectionId?: string): Promise<void> {
+    connectionId ??= get().activeConnectionId ?? undefined;
+    const lost = brokenOff(connectionId);
+    if (lost && !(await confirmLeaving(lost))) return;
     const { connections, activeConnectionId } = get();
     const stillHere = sameConnection();
     const asked = orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
     // As the back end will: until it has answered, a click on the old tree would act on the next server.
-    const staying = connections.filter(({ id }) => id !== (connectionId ?? activeConnectionId));
+    const staying = connections.filter(({ id }) => id !== connectionId);
     const next = staying.find(({ id }) => id === activeConnectionId) ?? staying.at(-1);
     takeSnapshot({ connections: staying, activeConnectionId: next?.id ?? null });
     try {
@@ -74,6 +78,8 @@ export const connectionSlice = {
     }
   },
   async disconnectAll(): Promise<void> {
+    const lost = brokenOff();
+    if (lost && !(await confirmLeaving(lost))) return;
     const stillHere = sameConnection();
     set({ disconnectNotice: null, furtherNotices: [] });
     await orvaneInvoke('connection:disconnect-all');

@@ -38,6 +38,7 @@ import {
   OFFLINE_MESSAGES_COUNTED,
   RECORDING_TOGGLED,
 } from './told';
+import { takeTransfer } from './transfers';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
 import { refreshVoiceState, takeWhisperError } from './voice';
@@ -124,6 +125,7 @@ function listen(): void {
     takeServerInfo('serverInfo' in event ? event.serverInfo : event),
   );
   onActive('connection:on-talking-changed', takeTalking);
+  orvaneOn('connection:on-file-transfer-progress', takeTransfer);
   orvaneOn('forum:on-identity-changed', takeForumIdentity);
   onLanguageChanged(() => set({ statusText: statusTextOf(get().connectionState) }));
   window.addEventListener(

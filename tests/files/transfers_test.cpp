@@ -139,8 +139,14 @@ TEST_F(Transfers, AnUploadIsDoneWhenTheServerSaysSo)
     }
 }
 
-TEST_F(Transfers, QuittingLeavesNoHalfFile)
+TEST_F(Transfers, LeavingTheServerOrQuittingLeavesNoHalfFile)
 {
+    begin_slow_download();
+    rig.get("connection:disconnect");
+    rig.loop.until([&] { return names_in(local.path).empty(); });
+
+    tab = dial();
+    pass(5s);
     begin_slow_download();
     rig.get("app:confirm-quit", {{"quit", true}});
     rig.loop.until([&] { return names_in(local.path).empty(); });

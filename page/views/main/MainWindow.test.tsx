@@ -57,7 +57,7 @@ test('of the question about quitting, Escape stays and Enter quits', async () =>
   expect(backEnd.sent('app:confirm-quit')).toEqual([false, true].map((quit) => ({ quit, tray: false })));
 });
 
-test('the quit question names the transfers that would be lost, and a restart for an update asks only then', async () => {
+test('whoever quits or leaves a server is told which files would be cut off, and a restart for an update asks only then', async () => {
   await showMainWindow();
   act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
   await waitFor(() => expect(backEnd.sent('app:confirm-quit').at(-1)).toEqual({ quit: true, tray: false }));
@@ -68,9 +68,18 @@ test('the quit question names the transfers that would be lost, and a restart fo
   tell(2, 'film.mkv', 'running');
   tell(1, 'done.mkv', 'finished');
   act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
-  const named = within(screen.getByRole('alertdialog')).getAllByRole('listitem');
-  expect(named.map(({ textContent }) => textContent)).toEqual(['film.mkv']);
+  const lost = `${t('desktop.closeConfirmTransfers')} film.mkv`;
+  within(screen.getByRole('alertdialog')).getByText(lost);
   await userEvent.keyboard('{Escape}');
+
+  render(<ConfirmHost />, { wrapper: I18nProvider });
+  const { disconnect } = useMainStore.getState();
+  await act(() => disconnect('c2'));
+  act(() => void disconnect('c1'));
+  await screen.findByText(lost);
+  await userEvent.keyboard('{Escape}');
+  tell(2, 'film.mkv', 'finished');
+  expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'c2' }]);
 });
 
 test('the number of unread chats leads to the first of them', async () => {

@@ -1,10 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { wrapping } from '../../lib/wrapping';
 import { storeSightings } from '../../services/contacts/contacts';
 import { mainStore } from '../../store';
 import { isAnywhere } from '../../store/access';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
+import { brokenOff } from '../../store/transfers';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
@@ -22,37 +24,20 @@ async function reply(choice: Partial<typeof STAY>): Promise<void> {
 
 const isOnlyRecording = () => (mainStore().recording || isSavingRecording()) && !isAnywhere(mainStore());
 
-const MOST_NAMED = 4;
-
-/** The names of the files that are under way, in whichever window they were chosen. */
-function useTransfers() {
-  const running = useRef(new Map<number, string>());
-  useEffect(
-    () =>
-      orvaneOn('connection:on-file-transfer-progress', ({ id, name, status }) => {
-        if (status === 'running') running.current.set(id, name);
-        else running.current.delete(id);
-      }),
-    [],
-  );
-  return running.current;
-}
-
 export function QuitQuestion() {
   const { t } = useI18n();
   const [asked, setAsked] = useState(false);
-  const transfers = useTransfers();
   useEffect(
     () =>
       orvaneOn('app:on-quit-confirm', (about) => {
         // Whoever installs an update knows that the program comes back.
-        const losesNothing = about?.restart && transfers.size === 0 && !mainStore().recording;
+        const losesNothing = about?.restart && !brokenOff() && !mainStore().recording;
         return losesNothing || isOnlyRecording() ? reply({ quit: true }) : setAsked(true);
       }),
-    [transfers],
+    [],
   );
   if (!asked) return null;
-  const names = [...transfers.values()];
+  const lost = brokenOff();
 
   const answer = (choice: Partial<typeof STAY>) => () => {
     setAsked(false);
@@ -75,19 +60,7 @@ export function QuitQuestion() {
       }
     >
       <p>{t('desktop.closeConfirmMessage')}</p>
-      {names.length > 0 && (
-        <div className="quit-lost">
-          {t('desktop.closeConfirmTransfers')}
-          <ul>
-            {names.slice(0, MOST_NAMED).map((name, at) => (
-              <li key={at} className="yorn-ellipsis" dir="auto">
-                {name}
-              </li>
-            ))}
-            {names.length > MOST_NAMED && <li>…</li>}
-          </ul>
-        </div>
-      )}
+      {lost && <p className={wrapping(lost)}>{lost}</p>}
       <div className="yorn-hint">{t('desktop.closeConfirmDetail')}</div>
     </Modal>
   );

@@ -133,7 +133,7 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, transfer::Source
     const FtInfo info = CO_TRY(co_await ft_init(ctx.app, ctx.tab, {"ftinitupload"},
                                                 upload_attempts(file, place.channel, place.password, size, replaces)));
     const auto progress = begin_progress(ctx, "upload", place, name, size);
-    auto sending = transfer::upload(ctx.app, info.endpoint, std::move(source), telling(ctx.app, progress));
+    auto sending = transfer::upload(info.endpoint, std::move(source), telling(ctx.app, progress));
     const Result<> taken = co_await upload_verdict(info, std::move(sending));
     files_changed(*ctx.tab);
     co_return end_progress(ctx, *progress, taken, "event.fileUploaded");

@@ -35,6 +35,7 @@ const Feature feature = {
     .on_row = on_row,
     .start = transfer::clear_up,
     .on_window = on_window,
+    .on_closed = [](App&, Tab& tab) { tab.part<transfer::Threads>().stop(); },
 };
 
 } // namespace orvane_yorn::features::files

@@ -6,7 +6,4 @@ namespace orvane_yorn::features::files {
 
 extern const Feature feature;
 
-// The program ends: what is half downloaded goes from the user's folders.
-void end_transfers(App& app);
-
 } // namespace orvane_yorn::features::files

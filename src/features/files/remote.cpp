@@ -16,12 +16,6 @@ constexpr Loop::Time patience_for_start = 5s;
 constexpr Loop::Time patience_for_verdict = 200ms;
 constexpr Loop::Time longest_in_memory = 2min;
 
-// Transfers wait for slow peers, so they leave the program's pool to others. Each connection has threads of its own:
-// one server with slow files would take them all.
-struct Threads {
-    Pool pool{"yorn-transfer", 16};
-};
-
 std::vector<std::string> dir_forms(const FtPath& file)
 {
     if (file.dir.empty() || paths::is_special(file.name))
@@ -77,7 +71,7 @@ Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std
         return fail("error.transferBadAnswer", {{"command", command}});
     std::string host = TRY(transfer_host(app, tab));
     const std::uint16_t port = port_in(row).value_or(files.ft_port.value_or(usual_port));
-    return FtInfo{{std::move(host), arg(row, "ftkey"), port, &tab.part<Threads>().pool}, size.value_or(0), {}};
+    return FtInfo{{std::move(host), arg(row, "ftkey"), port, &tab.part<transfer::Threads>()}, size.value_or(0), {}};
 }
 
 Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<PendingStart> start)
@@ -151,7 +145,7 @@ Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes
 {
     const FtInfo info =
         CO_TRY(co_await ft_init(app, tab, {"ftinitupload"}, upload_attempts(file, 0, "", bytes.size())));
-    co_return co_await upload_verdict(info, transfer::upload(app, info.endpoint, {.bytes = std::move(bytes)}));
+    co_return co_await upload_verdict(info, transfer::upload(info.endpoint, {.bytes = std::move(bytes)}));
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most, bool can_wait)
@@ -161,7 +155,7 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
     if (info.size > most)
         co_return fail("error.fileTooLarge", {{"size", info.size}});
     // A server may send a byte now and then, for as long as it likes.
-    auto bytes = co_await within(longest_in_memory, transfer::download(app, info.endpoint, info.size));
+    auto bytes = co_await within(longest_in_memory, transfer::download(info.endpoint, info.size));
     co_return bytes ? std::move(*bytes) : fail("error.transferTimeout");
 }
 

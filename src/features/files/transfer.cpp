@@ -1,7 +1,6 @@
 #include "features/files/transfer.hpp"
 
 #include "features/app.hpp"
-#include "features/files/files.hpp"
 #include "platform/paths.hpp"
 
 #include <linux/sockios.h>
@@ -20,10 +19,6 @@ constexpr std::uint64_t largest_buffer = 6 << 20, slowest_per_second = 128 << 10
 constexpr std::chrono::microseconds between_looks = 100ms;
 constexpr std::chrono::milliseconds progress_pause = 100ms;
 
-struct Running {
-    std::set<GCancellable*> transfers; // what stops each
-};
-
 fs::path notes_of_unfinished(const App& app)
 {
     return app.store.folder() / "unfinished";
@@ -33,6 +28,8 @@ std::unexpected<Error> socket_failure(const Failure& failure)
 {
     if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
         return fail("error.transferTimeout");
+    if (failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED))
+        return fail("error.connectionClosed");
     return fail("error.transferProblem", {{"error", failure.text()}});
 }
 
@@ -192,7 +189,7 @@ Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, 
 
 // Ending the task stops the work as well.
 template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>>
-Task<T> apart(App* app, Pool* threads, Work work)
+Task<T> apart(Threads* threads, Work work)
 {
     struct Stop {
         std::set<GCancellable*>& running;
@@ -202,15 +199,21 @@ Task<T> apart(App* app, Pool* threads, Work work)
             running.erase(signal);
             g_cancellable_cancel(signal);
         }
-    } stop{app->part<Running>().transfers};
+    } stop{threads->running};
     stop.running.insert(stop.signal);
     auto job = [work = std::move(work), signal = stop.signal]() mutable { return work(signal); };
-    co_return co_await on(*threads, std::move(job));
+    co_return co_await on(threads->pool, std::move(job));
 }
 
 } // namespace
 
-Task<Result<>> upload(App* app, Endpoint endpoint, Source source, OnProgress on_progress)
+void Threads::stop()
+{
+    for (GCancellable* transfer : running)
+        g_cancellable_cancel(transfer);
+}
+
+Task<Result<>> upload(Endpoint endpoint, Source source, OnProgress on_progress)
 {
     const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
     auto work = [endpoint, report = Reporter(listener, source.size()), source = std::move(source)](GCancellable* stop) {
@@ -224,7 +227,7 @@ Task<Result<>> upload(App* app, Endpoint endpoint, Source source, OnProgress on_
         };
         return send_all(endpoint, source.size(), read, report, stop);
     };
-    co_return co_await apart(app, endpoint.threads, std::move(work));
+    co_return co_await apart(endpoint.threads, std::move(work));
 }
 
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
@@ -237,10 +240,10 @@ Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::pat
         TRY(receive_all(endpoint, size, write, report, stop));
         return file.put_into_place();
     };
-    co_return co_await apart(app, endpoint.threads, std::move(work));
+    co_return co_await apart(endpoint.threads, std::move(work));
 }
 
-Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size)
+Task<Result<std::string>> download(Endpoint endpoint, std::uint64_t size)
 {
     auto work = [=, report = Reporter({}, size)](GCancellable* stop) -> Result<std::string> {
         std::string bytes;
@@ -251,7 +254,7 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
         TRY(receive_all(endpoint, size, write, report, stop));
         return bytes;
     };
-    co_return co_await apart(app, endpoint.threads, std::move(work));
+    co_return co_await apart(endpoint.threads, std::move(work));
 }
 
 void clear_up(App& app)
@@ -261,13 +264,3 @@ void clear_up(App& app)
 }
 
 } // namespace orvane_yorn::features::files::transfer
-
-namespace orvane_yorn::features::files {
-
-void end_transfers(App& app)
-{
-    for (GCancellable* stop : app.part<transfer::Running>().transfers)
-        g_cancellable_cancel(stop);
-}
-
-} // namespace orvane_yorn::features::files

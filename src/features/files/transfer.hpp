@@ -11,11 +11,20 @@ class App;
 
 namespace orvane_yorn::features::files::transfer {
 
+// A tab's. Transfers wait for slow peers, so they leave the program's pool to others; and one server with slow files
+// would take the threads of all.
+struct Threads {
+    Pool pool{"yorn-transfer", 16};
+    std::set<GCancellable*> running; // what stops each transfer
+
+    void stop();
+};
+
 struct Endpoint {
     std::string host; // a name or an IP address
     std::string ftkey;
     std::uint16_t port = 0;
-    Pool* threads = nullptr; // of its tab
+    Threads* threads = nullptr;
 };
 
 // A local file, or bytes.
@@ -31,9 +40,9 @@ struct Source {
 using OnProgress = std::function<void(std::uint64_t moved)>;
 
 // Each works on a thread of its own, and breaks off when its task ends. `size` bytes are moved, no more and no fewer.
-Task<Result<>> upload(App* app, Endpoint endpoint, Source source, OnProgress on_progress = {});
+Task<Result<>> upload(Endpoint endpoint, Source source, OnProgress on_progress = {});
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
-Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size);
+Task<Result<std::string>> download(Endpoint endpoint, std::uint64_t size);
 
 // Removes the halves of files that a crash has left.
 void clear_up(App& app);

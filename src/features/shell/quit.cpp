@@ -2,7 +2,6 @@
 
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"
-#include "features/files/files.hpp"
 #include "features/shell/shell.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/updates.hpp"
@@ -31,7 +30,6 @@ Task<> leave(App* app)
 {
     const Loop::Time latest = Loop::here().now() + longest_goodbye - 100ms;
     Later<bool> rescued = app->tasks.start(audio::rescue_recordings(app));
-    files::end_transfers(*app);
     co_await within(2500ms, app->call("main", "connection:disconnect-all"));
     co_await sleep(300ms); // for the last packets
     co_await within(latest - Loop::here().now(), all_written(app, std::move(rescued))); // a disk may hang
