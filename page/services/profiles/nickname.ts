@@ -48,7 +48,6 @@ export async function askNickname({ send, ...more }: Partial<PromptRequest> = {}
     message: t('nicknamePrompt.description'),
     label: t('nicknamePrompt.nickname'),
     placeholder: t('nicknamePrompt.placeholder'),
-    initialValue: lastNickname(),
     maxLength: LONGEST_NICKNAME,
     async send(text) {
       if (isPlaceholderNickname(text)) throw new Error(t('nicknamePrompt.errorRequired'));
@@ -66,7 +65,10 @@ export async function applyNicknameToIdentity(nickname: string, identityId?: str
   rememberNickname(nickname);
   const id =
     identityId && !identityId.startsWith('forum-') ? identityId : (await orvaneInvoke('identity:get-active')).id;
-  const identity = (await orvaneInvoke('identity:list')).find((known) => known.id === id);
-  if (identity && isPlaceholderNickname(identity.name))
+  const all = await orvaneInvoke('identity:list');
+  const identity = all.find((known) => known.id === id);
+  // Two of one name could not be told apart.
+  const isTaken = all.some(({ name }) => name === nickname.trim());
+  if (identity && !isTaken && isPlaceholderNickname(identity.name))
     await orvaneInvoke('identity:rename', { id, name: nickname.trim() });
 }
