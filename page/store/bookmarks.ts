@@ -3,13 +3,14 @@ import { orvaneInvoke } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { Bookmark, ConnectionTabInfo, ConnectLink, SaveBookmark, TreeNode } from '../contract';
 import { t } from '../i18n';
-import { serverKeyOf } from '../lib/address';
+import { isSameAddress } from '../lib/address';
 import { randomText } from '../lib/numbers';
 import { writeSetting } from '../lib/settings';
 import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../services/profiles/identities';
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
 import { channelNodes, nicknameOf, ownNode, pathTo } from '../services/tree/nodes';
-import { get, isAnywhere, set } from './access';
+import { openDialog } from '../window/dialogs';
+import { get, isAnywhere, set, visitOf } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 
@@ -74,12 +75,29 @@ async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdent
   return { identity, useForumIdentity, nameAmong };
 }
 
-/** False when the user cancels. */
+/** Of somebody who is on that server or about to enter it, the tab in front before any other. */
+function tabAt(address: string, identityId?: string): ConnectionTabInfo | undefined {
+  const { connections, activeConnectionId } = get();
+  const there = connections.filter(
+    (tab) =>
+      ['connecting', 'connected', 'reconnecting'].includes(tab.state) &&
+      isSameAddress(tab.address, address) &&
+      (identityId ?? tab.identity) === tab.identity,
+  );
+  return there.find(({ id }) => id === activeConnectionId) ?? there.at(0);
+}
+
+/** False when the user cancels. Whoever is there already is led to their tab. */
 async function connectBookmark(
   bookmark: Omit<Bookmark, 'id' | 'label'>,
   { newTab, atStartup }: { newTab?: boolean; atStartup?: boolean } = {},
 ): Promise<boolean> {
   const { identity, useForumIdentity, nameAmong } = await chooseIdentity(bookmark);
+  const tab = newTab ? undefined : tabAt(bookmark.address, identity.id);
+  if (tab)
+    return get()
+      .setActiveConnection(tab.id)
+      .then(() => true);
   const nickname = useForumIdentity
     ? bookmark.nickname
     : (nameAmong(bookmark.nickname) ?? nameAmong(lastNickname()) ?? (await askForNickname(identity.id)));
@@ -110,20 +128,18 @@ function channelNamed(wanted: string): TreeNode | undefined {
   return channelNodes(tree).find((node) => node.id === id || pathOf(node).join('/') === wanted);
 }
 
-async function goTo(connectionId: string, { defaultChannel, channelPassword }: ConnectLink): Promise<void> {
+async function goTo(connectionId: string, link: ConnectLink): Promise<void> {
+  const { defaultChannel, channelPassword, privilegeKey } = link;
   await get().setActiveConnection(connectionId);
+  if (privilegeKey) await openDialog('privilege-key-use', { token: privilegeKey, ...visitOf(connectionId) });
   const channel = defaultChannel && channelNamed(defaultChannel);
   if (channel) await get().joinChannel(channel.id, channelPassword ?? undefined);
 }
 
 export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   if (!link?.address) return;
-  const isThere = ({ address, state }: ConnectionTabInfo) =>
-    ['connecting', 'connected', 'reconnecting'].includes(state) && serverKeyOf({ address }) === serverKeyOf(link);
-  const { connections, activeConnectionId } = get();
-  const tab = connections.find((tab) => tab.id === activeConnectionId && isThere(tab)) ?? connections.find(isThere);
-  // A privilege key is used by connecting with it.
-  if (tab && !link.privilegeKey) return goTo(tab.id, link).catch(pushError);
+  const tab = tabAt(link.address);
+  if (tab) return goTo(tab.id, link).catch(pushError);
   set({ statusText: t('status.connectingTo', { address: link.address }) });
   try {
     const { identity, useForumIdentity, nameAmong } = await chooseIdentity({});

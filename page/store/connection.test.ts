@@ -398,12 +398,34 @@ describe('when connected', () => {
     expect(backEnd.sent('connection:connect')).toEqual([]);
     expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-6' }]);
 
+    const { connectionId } = here();
+    await mainStore().applyConnectUrl({ address, privilegeKey: 'k' });
+    expect(backEnd.sent('app:open-dialog-window')).toMatchObject([{ params: { token: 'k', connectionId } }]);
+
     // Of two people there the one in front is meant.
     const { connections } = tabs('a');
     const both = connections.map((tab) => ({ ...tab, address }));
     backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: both.reverse() });
     await mainStore().applyConnectUrl({ address });
     expect(mainStore().activeConnectionId).toBe('a');
+  });
+
+  test('a bookmark leads to the tab of whoever is there with its identity, and connects others', async () => {
+    backEnd.answer('identity:list', [{ id: 'mine', name: 'Mia' }]);
+    backEnd.answer('identity:get-active', { id: 'mine', name: 'Mia' });
+    const { connections } = tabs('a');
+    const [identity, other] = ['mine', 'other'];
+    const both = [
+      { ...connections[0], identity: other },
+      { ...connections[1], identity },
+    ];
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: both });
+    backEnd.answer('connection:set-active', { activeConnectionId: 'b', connections: both });
+    expect(await mainStore().connectBookmark({ ...bookmark('b'), address: 'B.test:9987' })).toBe(true);
+    expect(mainStore().activeConnectionId).toBe('b');
+    expect(backEnd.sent('connection:connect')).toEqual([]);
+    await mainStore().connectBookmark({ ...bookmark('a'), address: 'a.test' });
+    expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'a.test', identityId: 'mine' }]);
   });
 
   test('a poke of somebody blocked leaves no line', () => {

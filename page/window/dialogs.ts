@@ -21,7 +21,7 @@ const PARAMETERS = {
   favorites: { focus: 'text' },
   'feature-request': {},
   'invite-friend': { channel: 'text', selected: 'text', connectionId: 'text' },
-  'privilege-key-use': { connectionId: 'text' },
+  'privilege-key-use': { token: 'text', connectionId: 'text' },
   'privilege-keys': {},
   'problem-report': {},
   'query-manage': {},

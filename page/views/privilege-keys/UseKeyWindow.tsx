@@ -1,8 +1,10 @@
 import './privilege-keys.css';
+import { useEffect } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { FormButtons, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
+import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
 import { useWindow } from '../../window/use-window';
 import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
@@ -13,6 +15,11 @@ export default function UseKeyWindow() {
   const action = useAction('', { holdsWindow: true });
   const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }));
   useWindow(t('privilegeKey.useTitle'));
+  const { setToken } = typing;
+  const opened = useDialogParams('privilege-key-use');
+  useEffect(() => {
+    if (opened.token) setToken(opened.token);
+  }, [opened, setToken]);
   return (
     <WindowLayout
       className="privilege-key-use"
