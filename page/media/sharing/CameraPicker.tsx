@@ -1,5 +1,5 @@
 // Shows the camera's picture to its user alone, before others see it.
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { here } from '../../store/access';
@@ -46,7 +46,7 @@ function useCameras() {
   return { cameras, selected, setSelected };
 }
 
-export function CameraPicker() {
+export function CameraPicker({ notice: about }: { notice: ReactNode }) {
   const { t } = useI18n();
   const { cameras, selected, setSelected } = useCameras();
   const [share, setShare] = useState<Share>();
@@ -107,6 +107,7 @@ export function CameraPicker() {
         />
       }
     >
+      {about}
       {selected === undefined ? (
         <div className="video-preview">
           <Spinner label={t('screenShare.loadingSources')} />

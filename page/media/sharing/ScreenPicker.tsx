@@ -1,5 +1,5 @@
 // Says what of the screen will be shared, and how well, before anything is captured.
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { VideoSetup } from '../../contract';
@@ -17,7 +17,7 @@ function limitText(maxKbps: number | null | undefined, t: Translate): string {
   return maxKbps < 0 ? t('screenShare.limitUnlimited') : t('screenShare.limit', { kbps: maxKbps });
 }
 
-export function ScreenPicker({ replacing }: { replacing: boolean }) {
+export function ScreenPicker({ replacing, notice }: { replacing: boolean; notice: ReactNode }) {
   const { t } = useI18n();
   const { maxKbps } = useSharing((state) => state.rights);
   const chosen = videoPreferences.usePreset();
@@ -46,6 +46,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
         />
       }
     >
+      {notice}
       {!setup && <Spinner label={t('screenShare.loadingSources')} />}
       {setup?.capture === 'picker' && <Notice>{t('screenShare.systemPickerHint')}</Notice>}
       {setup?.capture === 'whole-screen' && <Notice kind="warn">{t('screenShare.wholeScreenHint')}</Notice>}

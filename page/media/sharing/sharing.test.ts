@@ -179,6 +179,24 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
   made.chosen = async () => {};
 });
 
+test('what is shared on another server goes on until there is something to show here', async () => {
+  await start(camera());
+  takeSnapshot(tabs('b'));
+  made.chosen = () => Promise.reject(new DOMException('', 'AbortError'));
+  const screen = { slot: 'screen', preset: 'standard', withSound: false } as const;
+  await start(screen);
+  const cameraStops = () =>
+    backEnd.sent('media:stop-stream').filter((it) => (it as { mode: string }).mode === 'camera');
+  expect([status(), cameraStops()]).toEqual([{ screen: 'idle', camera: 'sharing' }, []]);
+  expect(useSharing.getState().owner).toMatchObject({ connectionId: 'a' });
+
+  made.chosen = async () => {};
+  await start(screen);
+  expect(status()).toEqual({ screen: 'sharing', camera: 'idle' });
+  expect(cameraStops()).toMatchObject([{ connectionId: 'a' }]);
+  expect(backEnd.sent('media:start-screen-share')).toMatchObject([{ connectionId: 'b' }]);
+});
+
 test('what ends with its connection says so, unless the user has left', async () => {
   for (const [after, message] of [
     [tabs('a', ['a'], 'reconnecting'), 'Kamera: Die Übertragung endete mit der Verbindung zum Server.'],

@@ -6,7 +6,7 @@ import type { Visit } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
 import { channelNameIn } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { here, isShown } from '../../store/access';
+import { here, isSameVisit, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, announceSound, applyLimit, audiences, balance, other, shares } from './announcing';
@@ -125,6 +125,11 @@ async function publish(
   show();
 }
 
+function takeOver(owner: Visit): void {
+  useSharing.setState({ owner });
+  rtc.at = owner;
+}
+
 export async function start(choice: Choice): Promise<void> {
   const { slot } = choice;
   const sharing = useSharing.getState();
@@ -136,11 +141,10 @@ export async function start(choice: Choice): Promise<void> {
     setStatus(slot, 'error');
     return complain(t('screenShare.error.cameraFailed'));
   }
-  if (rtc.at && !isShown(rtc.at) && rtc.remoteWatchCount > 0) {
-    return complain(t('screenShare.error.watchingElsewhere'));
-  }
-  if (sharing.owner && !isShown(sharing.owner)) stopAll();
-  if (choice.slot === 'screen' && shares.screen && isShared('screen')) {
+  const watchesElsewhere = () => rtc.at && !isSameVisit(rtc.at, owner) && rtc.remoteWatchCount > 0;
+  if (watchesElsewhere()) return complain(t('screenShare.error.watchingElsewhere'));
+  const isElsewhere = sharing.owner !== null && !isSameVisit(sharing.owner, owner);
+  if (choice.slot === 'screen' && shares.screen && isShared('screen') && !isElsewhere) {
     await changeScreen(choice.preset, audience);
     return shareSound(choice.withSound);
   }
@@ -151,14 +155,21 @@ export async function start(choice: Choice): Promise<void> {
   const signal = begin(slot);
   if (share) endWith(slot, share);
   audiences[slot] = audience;
-  useSharing.setState({ owner });
-  rtc.at = owner;
+  if (!isElsewhere) takeOver(owner);
   setStatus(slot, 'starting');
   try {
     const limit = await fetchLimit(owner);
     signal.throwIfAborted(); // nothing is captured for a broadcast that has ended
     if (choice.slot === 'screen') endWith(slot, (share = await openScreen(choice.preset, limit, owner, signal)));
     signal.throwIfAborted();
+    if (isElsewhere) {
+      if (tabOf(owner)?.state !== 'connected') throw new Error(t('screenShare.noConnection'));
+      if (watchesElsewhere()) throw new Error(t('screenShare.error.watchingElsewhere'));
+      // Not sooner: nothing might have been chosen.
+      void stop(other(slot));
+      rtc.releaseIfIdle();
+      takeOver(owner);
+    }
     shares[slot] = share!;
     rtc.localTrackCount++;
     await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);
@@ -321,7 +332,8 @@ function watchAudiences(): void {
   }
   // What was already shared has come along.
   const { owner } = useSharing.getState();
-  const channel = owner && SLOTS.some(isShared) && channelNameIn(mainStore().tree, tabOf(owner)?.channel ?? 0);
+  const isHere = owner && isShown(owner) && SLOTS.some(isShared);
+  const channel = isHere && channelNameIn(mainStore().tree, tabOf(owner)?.channel ?? 0);
   const more = channel ? ` ${t('log.sharesHere', { channel })}` : '';
   complain(t('screenShare.ended.moved') + more, undefined, more !== '');
 }
