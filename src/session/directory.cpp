@@ -85,13 +85,17 @@ bool Directory::any_connected() const
 std::string Directory::title_of(const Tab& tab) const
 {
     const std::string& title = tab.label.empty() ? tab.server_title() : tab.label;
-    bool has_twin = false, has_namesake = false;
-    for (const TabRef& other : tabs) {
-        const bool is_twin = other.get() != &tab && other->label == tab.label;
-        has_twin |= is_twin;
-        has_namesake |= is_twin && other->nickname == tab.nickname;
-    }
-    return has_twin ? fmt::format("{} · {}", has_namesake ? tab.address : tab.nickname, title) : title;
+    auto differs_by = [&](std::string Tab::* field) {
+        return std::ranges::none_of(tabs, [&](const TabRef& other) {
+            return other.get() != &tab && other->label == tab.label && (*other).*field == tab.*field;
+        });
+    };
+    if (differs_by(&Tab::label))
+        return title;
+    if (differs_by(&Tab::nickname))
+        return fmt::format("{} · {}", tab.nickname, title);
+    const std::string name = differs_by(&Tab::address) ? "" : tab.nickname + " · ";
+    return fmt::format("{}{} · {}", name, tab.address, title);
 }
 
 TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone)

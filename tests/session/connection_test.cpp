@@ -71,6 +71,10 @@ TEST_F(Connection, WhoIsTwiceOnOneServerSeesAsWhom)
     EXPECT_THAT(titles(), ElementsAre("one.example · One", "two.example · One"));
     rig.app->directory.tabs[0]->nickname = "Other";
     EXPECT_THAT(titles(), ElementsAre("Other · One", "Me · One"));
+    connect({{"address", "two.example"}, {"newTab", true}, {"identityId", "other"}});
+    rig.app->directory.tabs[0]->nickname = "Me";
+    rig.app->directory.tabs[2]->nickname = "Other";
+    EXPECT_THAT(titles(), ElementsAre("one.example · One", "Me · two.example · One", "Other · One"));
 }
 
 TEST_F(Connection, ALongNameIsCutToWhatServersTake)
