@@ -62,6 +62,9 @@ async function addCurrentServerBookmark(): Promise<void> {
 
 async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdentity'>) {
   const [active, all] = await Promise.all([orvaneInvoke('identity:get-active'), orvaneInvoke('identity:list')]);
+  // Who keeps an identity for a server doesn't want to be known there by another one.
+  if (wish.identityId && !isForumIdentity(wish.identityId) && !all.some(({ id }) => id === wish.identityId))
+    throw new Error(`${t('bookmarks.identityId')}: ${t('common.choiceGone')}`);
   const wanted = wish.identityId || defaultIdentityId() || active.id;
   // Connecting makes an identity the active one, which must not turn it into everybody else's default.
   if (wish.identityId && !defaultIdentityId()) writeSetting(DEFAULT_IDENTITY_KEY, active.id);
@@ -92,7 +95,10 @@ async function connectBookmark(
   bookmark: Omit<Bookmark, 'id' | 'label'>,
   { newTab, atStartup }: { newTab?: boolean; atStartup?: boolean } = {},
 ): Promise<boolean> {
-  const { identity, useForumIdentity, nameAmong } = await chooseIdentity(bookmark);
+  const { identity, useForumIdentity, nameAmong } = await chooseIdentity(bookmark).catch((error) => {
+    if (!atStartup) void openDialog('favorites', { focus: (bookmark as Bookmark).id });
+    throw error;
+  });
   const tab = newTab ? undefined : tabAt(bookmark.address, identity.id);
   if (tab)
     return get()

@@ -122,6 +122,7 @@ describe('with no tab open', () => {
     await mainStore().connectBookmark({ ...bookmark('a'), identityId: 'work' });
     await mainStore().connectBookmark(bookmark('b'), { newTab: true });
     expect(backEnd.sent('connection:connect')).toMatchObject([{ identityId: 'work' }, { identityId: 'mine' }]);
+    await expect(mainStore().connectBookmark({ ...bookmark('c'), identityId: 'deleted' })).rejects.toThrow('neu');
   });
 
   test('nobody enters under one identity with the name of another', async () => {

@@ -64,6 +64,7 @@ export function BookmarkEditor({ draft, labelField, onChange }: Props) {
         <TextField {...field('address')} hint={t('bookmarks.addressHint')} placeholder="voice.example.org" />
         <Select
           {...field('identityId')}
+          mayGo
           value={draft.identityId}
           hint={t('bookmarks.identityHint')}
           options={profiles}
