@@ -3,8 +3,11 @@
 #include <csignal>
 #include <gmock/gmock.h>
 
+// Of the address sanitizer; null in other builds.
+extern "C" [[gnu::weak]] void __lsan_do_leak_check();
+
 // No test sees the user's folders, language, sound devices, proxy or session bus.
-int main(int count, char** words)
+static int run_tests(int count, char** words)
 {
     const orvane_yorn::tests::TempFolder home;
     setenv("HOME", home.path.c_str(), 1);
@@ -19,4 +22,14 @@ int main(int count, char** words)
     std::signal(SIGPIPE, SIG_IGN);
     testing::InitGoogleMock(&count, words);
     return RUN_ALL_TESTS();
+}
+
+// As the program ends, too: libraries' threads may still be ending, and OpenSSL would free what is theirs once more.
+int main(int count, char** words)
+{
+    const int outcome = run_tests(count, words);
+    if (__lsan_do_leak_check)
+        __lsan_do_leak_check();
+    std::fflush(nullptr);
+    std::_Exit(outcome);
 }

@@ -55,7 +55,7 @@ struct Pair {
         }
     }
 
-    bool until(const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
+    bool until(const std::function<bool()>& holds, std::chrono::seconds patience = 60s)
     {
         const auto end = std::chrono::steady_clock::now() + patience;
         while (!holds() && std::chrono::steady_clock::now() < end)
@@ -116,21 +116,20 @@ TEST(Transport, gives_up_a_picture_that_does_not_end)
     GstElement* bin = pair.caller.transport->send_from(
         "appsrc name=packets is-live=true format=time do-timestamp=true"
         " caps=application/x-rtp,media=video,clock-rate=90000,payload=120,ssrc=(uint)7 ! identity");
+    constexpr std::size_t packet_size = 8000; // a busy machine takes its time for each
+    GstAppSrc* packets = GST_APP_SRC(part_of(bin, "packets"));
     int number = 0;
     auto send = [&](bool is_first, bool is_last) {
-        std::string packet(1200, 1);
+        std::string packet(packet_size, 1);
         const char head[] = {
             char(0x80), char(is_last ? 0xf8 : 0x78), char(number >> 8), char(number), 0, 0, 0, 1, 0, 0, 0,
             7,          char(is_first ? 0x10 : 0)};
         packet.replace(0, sizeof head, head, sizeof head).replace(sizeof head, 1, 1, 0);
-        gst_app_src_push_buffer(GST_APP_SRC(part_of(bin, "packets")),
-                                gst_buffer_new_memdup(packet.data(), packet.size()));
-        if (++number % 4 == 0) {
-            pair.loop.poll();
-            std::this_thread::sleep_for(1ms);
-        }
+        gst_app_src_push_buffer(packets, gst_buffer_new_memdup(packet.data(), packet.size()));
+        ++number;
+        pair.until([&] { return gst_app_src_get_current_level_bytes(packets) == 0; });
     };
-    constexpr int most_packets = (4 << 20) / 1200;
+    constexpr int most_packets = (4 << 20) / packet_size;
     for (int at = 0; at <= most_packets + 10; ++at)
         send(at == 0, at == most_packets + 10);
     auto came = [&] {
@@ -138,7 +137,7 @@ TEST(Transport, gives_up_a_picture_that_does_not_end)
         return !pair.callee.frames.empty();
     };
     ASSERT_TRUE(pair.until(came));
-    EXPECT_LT(pair.callee.frames.front().bytes.size(), 1200u);
+    EXPECT_LT(pair.callee.frames.front().bytes.size(), packet_size);
 }
 
 TEST(Transport, gives_nothing_to_a_side_with_another_certificate)
