@@ -111,10 +111,11 @@ void client_entered(Tab& tab, const Item& item)
     if (client.contains("ctid"))
         client.try_emplace("cid", arg(client, "ctid"));
     const std::int64_t id = num(client, "clid"), from = num(client, "cfid"), to = num(client, "cid");
-    if (id <= 0)
+    const bool is_listed = num(item.row, "reasonid") == reason::came_into_view;
+    // News may overtake the list of those who are there when the user enters.
+    if (id <= 0 || (is_listed && !tab.connected() && tab.clients.has_left(id)))
         return;
-    const bool is_news =
-        !tab.clients.find(id) && (from <= 0 || from != to) && num(item.row, "reasonid") != reason::came_into_view;
+    const bool is_news = !tab.clients.find(id) && (from <= 0 || from != to) && !is_listed;
     if (id == tab.own_client_id)
         tab.own_channel_id = to;
     else if (is_news && is_logged(tab, client)) {

@@ -64,7 +64,11 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
         return person.client_id;
     if (const Row* holder = tab.clients.find(person.client_id); holder && is(person, *holder).value_or(true))
         return person.client_id;
-    auto is_here = [&](const Row& client) { return is(person, client).value_or(false); };
+    // Whoever was there beside them has the same identity, but isn't who was named.
+    auto is_here = [&](const Row& client) {
+        return is(person, client).value_or(false)
+            && tab.clients.came_after(tab.clients.id_of(client), person.client_id);
+    };
     if (const auto found = std::ranges::find_if(tab.clients, is_here); found != tab.clients.end())
         return tab.clients.id_of(*found);
     if (person.nickname.empty())

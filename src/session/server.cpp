@@ -97,7 +97,7 @@ void replace_directory(Tab& tab, const Rows& clients)
         const std::int64_t id = num(listed, "clid");
         if (Row* known = tab.clients.find(id))
             known->insert(listed.begin(), listed.end());
-        else if (!only_completes || id == tab.own_client_id)
+        else if ((!only_completes || id == tab.own_client_id) && !tab.clients.has_left(id))
             tab.clients.put(listed);
     }
     if (const Row* own = tab.clients.find(tab.own_client_id))

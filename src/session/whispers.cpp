@@ -58,11 +58,11 @@ void look_up(Wish& wish, const Whispers& whispers)
     if (!tab || tab->closed)
         return;
     std::erase_if(wish.listeners, [&](const Listener& it) { return is_lost(it, *tab); });
-    for (const Listener& listener : wish.listeners) {
+    for (Listener& listener : wish.listeners) {
         if (listener.channel_id > 0)
             wish.reached.channels.push_back(std::uint64_t(listener.channel_id));
         else if (const Result<std::int64_t> client = client_now(*tab, listener.person))
-            add(wish.reached, *client);
+            add(wish.reached, listener.person.client_id = *client);
     }
     if (const auto list = whispers.lists.find(wish.list_id); list != whispers.lists.end())
         add_people_on(list->second, *tab, wish.reached);

@@ -13,7 +13,7 @@ Table::Table(std::string_view id_property, const Rows& first_rows)
 Row* Table::find(std::int64_t id)
 {
     auto place = places.find(id);
-    return place == places.end() ? nullptr : &*place->second;
+    return place == places.end() ? nullptr : &*place->second.row;
 }
 
 const Row* Table::find(std::int64_t id) const
@@ -33,8 +33,10 @@ void Table::put(Row row)
     const std::int64_t id = id_of(row);
     if (id <= 0)
         return;
-    erase(id);
-    places[id] = rows.insert(rows.end(), std::move(row));
+    const auto [place, is_new] = places.try_emplace(id, Place{{}, ++changes});
+    if (!is_new)
+        rows.erase(place->second.row);
+    place->second.row = rows.insert(rows.end(), std::move(row));
 }
 
 void Table::merge(const Row& row)
@@ -48,14 +50,26 @@ void Table::merge(const Row& row)
 
 void Table::erase(std::int64_t id)
 {
+    constexpr std::size_t most_remembered = 1 << 16; // as many numbers as clients can have
     if (auto place = places.extract(id))
-        rows.erase(place.mapped());
+        rows.erase(place.mapped().row);
+    if (left.size() >= most_remembered)
+        left.clear();
+    left[id] = ++changes;
 }
 
 void Table::clear()
 {
     places.clear();
     rows.clear();
+    left.clear();
+}
+
+bool Table::came_after(std::int64_t id, std::int64_t other) const
+{
+    const auto place = places.find(id);
+    const auto gone = left.find(other);
+    return place != places.end() && (gone == left.end() || place->second.came > gone->second);
 }
 
 } // namespace orvane_yorn::tree

@@ -113,6 +113,21 @@ TEST_F(Connection, AnsweredListsAreCompletedByWhatTheServerSentItself)
     EXPECT_EQ(info["channelCount"], 2);
 }
 
+TEST_F(Connection, WhoLeavesWhileTheListIsUnderWayDoesNotComeBackWithIt)
+{
+    dial();
+    say("notifyclientleftview clid=2 cfid=1 ctid=0 reasonid=5");
+    say("initserver aclid=1");
+    say("channellist cid=1 channel_name=Lobby");
+    say("notifyclientleftview clid=4 cfid=1 ctid=0 reasonid=5");
+    say("notifycliententerview reasonid=2 ctid=1 clid=4 client_nickname=Ann|clid=5 client_nickname=Ben");
+    MadeUpConnection& server = rig.server();
+    server.answer(server.asked("channellist").at(0));
+    server.answer(server.asked("clientlist").at(0),
+                  {"clid=1 cid=1 client_nickname=Me|clid=2 cid=1 client_nickname=Kim"});
+    EXPECT_EQ(shown_tree(), "Lobby(Ben Me)");
+}
+
 TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
 {
     dial();

@@ -110,6 +110,19 @@ TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
     EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
 }
 
+// As after a crash, or with a telephone beside the computer.
+TEST_F(People, WhoWasThereBesideSomebodyDoesNotTakeTheirPlace)
+{
+    enter();
+    say("notifycliententerview ctid=2 clid=8 client_nickname=Kim2 client_unique_identifier=kim+=");
+    say("notifyclientleftview cfid=2 ctid=0 reasonid=8 clid=8");
+    const json kick = {{"clientId", 8}, {"clientUniqueId", "kim+="}, {"nickname", "Kim2"}, {"reasonId", 5}};
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim2 is no longer here");
+    say("notifycliententerview ctid=2 clid=9 client_nickname=Kim2 client_unique_identifier=kim+=");
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "");
+    EXPECT_THAT(reached_by("clientkick"), ElementsAre("9"));
+}
+
 TEST_F(People, AMessageThatWasPutOffIsNotSaidInTheChannelToWhichTheUserHasGone)
 {
     for (const bool is_told_late : {false, true}) {
