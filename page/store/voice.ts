@@ -1,7 +1,7 @@
 // Microphone, speakers, being away and whispering.
 import type { MainStore } from '.';
 import { orvaneAsk, orvaneInvoke } from '../bridge';
-import type { ConnectionTabInfo, Visit, VoiceState, WhisperTarget } from '../contract';
+import type { Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
@@ -36,16 +36,9 @@ export const voiceSlice = {
   setDeafened,
   setAway,
   setWhisper,
-  /** Whoever went away on all servers comes back on all. */
-  toggleAway(): Promise<void> {
-    const there = get().connections.filter(({ state }) => state === 'connected');
-    const isSame = ({ away, awayMessage = '' }: ConnectionTabInfo) =>
-      away && awayMessage === (there[0].awayMessage ?? '');
-    return setAway(get().away === false, { all: (there.length > 1 && there.every(isSame)) || undefined });
-  },
-
-  toggleMuted: (): Promise<void> => turnMuted(),
-  toggleDeafened: (): Promise<void> => turnDeafened(),
+  toggleAway: (): Promise<void> => setAway(get().away === false),
+  toggleMuted: (): Promise<void> => setMuted(!get().voiceState.muted, { playSound: true }),
+  toggleDeafened: (): Promise<void> => setDeafened(!get().voiceState.deafened),
 
   async setVoiceMode(enabled: boolean, pushToTalk: boolean, threshold: number): Promise<void> {
     // The settings window and the next start apply what is stored.
@@ -64,26 +57,6 @@ export const lacksTalkPower = ({ tree, voiceState, activeConnectionId }: MainSto
   voiceState.micConnectionId === activeConnectionId &&
   !voiceState.whisperHeld &&
   ownNode(tree)?.meta?.canTalk === false;
-
-/** Turns over what was asked for last: a second press must not wait for the first one's answer. */
-function toggling(isOn: () => boolean, turn: (on: boolean) => Promise<void>): () => Promise<void> {
-  let asked: { on: boolean } | undefined;
-  return async () => {
-    const mine = { on: !(asked ? asked.on : isOn()) };
-    asked = mine;
-    try {
-      await turn(mine.on);
-    } finally {
-      if (asked === mine) asked = undefined;
-    }
-  };
-}
-
-const turnMuted = toggling(
-  () => get().voiceState.muted,
-  (muted) => setMuted(muted, { playSound: true }),
-);
-const turnDeafened = toggling(() => get().voiceState.deafened, setDeafened);
 
 async function setDeafened(deafened: boolean): Promise<void> {
   if (!deafened && get().away !== false) return;

@@ -38,7 +38,7 @@ const ACTIONS: Actions = {
   toggleMute: () => mainStore().setMuted(!isSilent(), { playSound: true }),
   muteOn: () => mainStore().setMuted(true, { playSound: true }),
   muteOff: () => mainStore().setMuted(false, { playSound: true }),
-  toggleDeafen: () => mainStore().setDeafened(!mainStore().voiceState.deafened),
+  toggleDeafen: () => mainStore().toggleDeafened(),
   toggleAway: () => mainStore().toggleAway(),
   toggleRecording: async () => (hasRoute() ? tell(RECORDING_TOGGLED, null) : mainStore().toggleRecording()),
   toggleChannelCommander,
