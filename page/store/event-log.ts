@@ -65,8 +65,11 @@ export function showToast(text: string, duration = TOAST_MS): void {
   toastTimer = window.setTimeout(() => set({ uiToast: null }), duration);
 }
 
+/** The clock was read in the core for some, and later here for others: they stand as they have come. */
 function prepend(entry: EventLogEntry): void {
-  set({ eventLog: [entry, ...get().eventLog].slice(0, KEPT_EVENTS) });
+  const { eventLog } = get();
+  const timestamp = Math.max(entry.timestamp, eventLog[0]?.timestamp ?? 0);
+  set({ eventLog: [{ ...entry, timestamp }, ...eventLog].slice(0, KEPT_EVENTS) });
 }
 
 export function takeEventLogEntry(entry: EventLogEntry): void {
