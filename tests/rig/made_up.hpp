@@ -48,7 +48,13 @@ public:
     void set_pause_events(std::function<void()> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
     voice::TalkEvent own_talk() const override { return talk; }
-    json state() const override { return {{"muted", view.muted}, {"deafened", view.deafened}}; }
+    json state() const override
+    {
+        return {{"muted", view.muted},
+                {"deafened", view.deafened},
+                {"whisperHeld", view.whisper.is_held},
+                {"whisperTarget", view.whisper.target}};
+    }
 
     Send speak;
     std::function<void()> tell_pause;

@@ -191,7 +191,7 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     EXPECT_EQ(enabled(), "10-11-010-1");
 
     // Whoever is heard on another server than the one in view can be silent there.
-    rig.add_tab("two");
+    rig.add_tab("two")->label = "Work";
     rig.app->directory.microphone = {tab->id};
     tab->away = false;
     tab->server_name = "Home";
@@ -199,6 +199,10 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYou are heard on Home"));
     person("tray", {{"item", "tray:mic"}});
     EXPECT_TRUE(tab->input_muted());
+    EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone (Work)");
+    rig.app->directory.microphone = {tab->id};
+    session::begin_whisper(rig.app->directory, {.asker = "menu", .tab = tab, .record = {{"nickname", "Kim"}}});
+    EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("Work\nNobody hears you: Kim can't be reached"));
 
     person("tray", {{"item", "tray:connect"}});
     EXPECT_TRUE(rig.app->window("main")->visible);

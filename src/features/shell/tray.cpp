@@ -29,7 +29,8 @@ struct View {
     bool talking = false;
     bool sharing = false;
     bool main_visible = false;
-    std::string heard_on; // another server than the one in view
+    std::string place; // behind what is done to the server in view alone
+    std::string audience; // unless it is the channel in view
 
     bool operator==(const View&) const = default;
 };
@@ -50,12 +51,29 @@ TabRef followed_tab(const session::Directory& directory)
     return busy == directory.tabs.end() ? nullptr : *busy;
 }
 
+// As in the toolbar.
+std::string whisper_title(const App& app, const json& target)
+{
+    const std::string nickname = text(target, "nickname"), name = nickname.empty() ? text(target, "label") : nickname;
+    const bool is_unheard = target["clientIds"].empty() && target["channelIds"].empty();
+    return app.t(is_unheard ? "whisper.unheard" : "toolbar.whisperActiveTarget", {{"name", name}});
+}
+
+std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& speaking)
+{
+    if (speaking && boolean(voice, "whisperHeld"))
+        return whisper_title(app, voice["whisperTarget"]);
+    const bool is_elsewhere = speaking && speaking != tab;
+    return is_elsewhere ? app.t("toolbar.heardElsewhere", {{"server", app.directory.title_of(*speaking)}}) : "";
+}
+
 View read_view(App& app)
 {
     const json voice = app.directory.voice ? app.directory.voice->state() : json();
     const TabRef tab = followed_tab(app.directory), speaking = app.directory.find(app.directory.transmit);
     const desktop::WindowState* main = app.window("main");
-    return {.server = tab ? app.directory.title_of(*tab) : "",
+    const std::string server = tab ? app.directory.title_of(*tab) : "";
+    return {.server = server,
             .talk_color = app.part<Tray>().talk_color,
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
@@ -65,7 +83,8 @@ View read_view(App& app)
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
             .main_visible = main && main->visible,
-            .heard_on = speaking && speaking != tab ? app.directory.title_of(*speaking) : ""};
+            .place = app.directory.tabs.size() > 1 ? fmt::format(" ({})", server) : "",
+            .audience = audience(app, voice, tab, speaking)};
 }
 
 TrayState state_of(const View& view)
@@ -82,10 +101,10 @@ std::string tooltip(const App& app, const View& view)
         : view.server.empty()                ? "tray.tooltip.connected"
                                              : "tray.tooltip.connectedNamed";
     std::vector<std::string> lines = {app.t("tray.tooltip.app"), app.t(connection, {{"server", view.server}})};
-    if (const char* audio = audio_keys[int(state_of(view))])
+    if (const char* audio = audio_keys[int(state_of(view))]; audio && (view.audience.empty() || view.deafened))
         lines.push_back(app.t(audio));
-    if (!view.heard_on.empty())
-        lines.push_back(app.t("toolbar.heardElsewhere", {{"server", view.heard_on}}));
+    if (!view.audience.empty())
+        lines.push_back(view.audience);
     if (view.sharing)
         lines.push_back(app.t("tray.tooltip.sharing"));
     return join(lines, "\n");
@@ -94,8 +113,8 @@ std::string tooltip(const App& app, const View& view)
 // Who is away can't unmute.
 std::vector<MenuItem> menu_model(const App& app, const View& view)
 {
-    auto item = [&](const char* id, const char* key, bool enabled = true) {
-        return MenuItem{.id = id, .label = app.t(key), .enabled = enabled};
+    auto item = [&](const char* id, const char* key, bool enabled = true, const std::string& place = "") {
+        return MenuItem{.id = id, .label = app.t(key) + place, .enabled = enabled};
     };
     const MenuItem separator{MenuItem::Kind::Separator};
     return {
@@ -106,9 +125,9 @@ std::vector<MenuItem> menu_model(const App& app, const View& view)
         item("tray:disconnect", "tray.disconnect", view.connected),
         separator,
         item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute",
-             !view.heard_on.empty() || (view.connected && !(view.away && view.muted))),
+             !view.audience.empty() || (view.connected && !(view.away && view.muted)), view.muted ? view.place : ""),
         item("tray:speaker", view.deafened ? "tray.speakerUnmute" : "tray.speakerMute",
-             view.connected && !(view.away && view.deafened)),
+             view.connected && !(view.away && view.deafened), view.place),
         item("tray:stop-sharing", "tray.stopSharing", view.sharing),
         separator,
         item("tray:quit", "tray.quit"),
