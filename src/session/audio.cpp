@@ -129,7 +129,7 @@ void say_if_microphone_waits(const Directory& directory)
 {
     const TabRef shown = directory.active_tab(), holder = microphone_tab(directory);
     if (shown && shown->connected() && !shown->output_muted() && !directory.preferred.input_muted
-        && !(holder && holder->busy()))
+        && !(holder && holder->busy() && !holder->output_muted()))
         shown->log(shown->t("log.microphoneWaits"));
 }
 
@@ -150,7 +150,7 @@ void set_first_audio_flags(Tab& tab, bool takes_microphone)
     Directory& directory = tab.directory;
     const PreferredAudio& preferred = directory.preferred;
     const TabRef active = directory.active_tab(), holder = microphone_tab(directory), before = directory.find(tab.id);
-    tab.deafened = active && active != before ? active->output_muted() : preferred.output_muted;
+    tab.deafened = active && active != before ? active->deafened : preferred.output_muted;
 
     // It is on here if it was, as the user saw it.
     const bool was_on =

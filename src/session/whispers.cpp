@@ -164,11 +164,15 @@ void begin_whisper(Directory& directory, Wish wish)
     // An earlier one goes on.
     if (wish.listeners.empty() && wish.list_id.empty() && std::ranges::any_of(wishes, is_theirs))
         return warn_of_nobody(directory);
-    // It is the user's hand, so it takes the microphone along if that is on.
+    // It is the user's hand, so it takes the microphone along unless they have muted it.
     const TabRef sender = directory.find(directory.transmit), there = wish.tab.lock();
-    const bool takes = wish.is_users_own && sender && there && there->connected() && sender != there;
+    std::vector<std::string>& microphone = directory.microphone;
+    const bool takes = wish.is_users_own && !directory.preferred.input_muted && there && there->connected()
+        && (microphone.empty() || microphone.back() != there->id);
     if (takes)
-        directory.microphone = {there->id};
+        microphone = {there->id};
+    if (takes && sender)
+        there->log(there->t("log.heardNoLonger", {{"server", directory.title_of(*sender)}}), Level::Warn);
     wish.took_microphone = takes || std::ranges::any_of(wishes, &Wish::took_microphone);
     std::erase_if(wishes, is_theirs);
     look_up(wish, directory.whispers);

@@ -367,6 +367,11 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     say_in_private();
     rig.get("voice:stop-whisper");
     say_in_private(); // behind the tab that the user looks at nobody hears the rest
+    rig.lines.clear();
+    whisper_to({{"clientIds", {5}}});
+    say_in_private();
+    EXPECT_THAT(rig.events("voice:on-whisper-error"), testing::IsEmpty());
+    rig.get("voice:stop-whisper");
     rig.get("connection:set-active", {{"connectionId", "a"}});
     EXPECT_EQ(rig.events("connection:on-event-log").back()["text"], rig.app->t("log.microphoneWaits"));
     rig.get("voice:set-muted", false);
