@@ -1,7 +1,7 @@
 // How slices reach the store that index.ts makes of them.
 import type { StoreApi } from 'zustand';
 import { orvaneAsk, type Question } from '../bridge';
-import type { Answer, CommandChannel, EventChannel, Visit } from '../contract';
+import type { Answer, CommandChannel, ConnectionTabInfo, EventChannel, Visit } from '../contract';
 import type { MainStore } from '.';
 
 export let get: () => MainStore;
@@ -14,9 +14,9 @@ export function bindStore(store: StoreApi<MainStore>): void {
 
 export const isConnected = () => get().connectionState === 'connected';
 
-/** Whether some server has been entered, or is about to be. */
-export const isAnywhere = ({ connections }: Pick<MainStore, 'connections'>) =>
-  connections.some(({ state }) => state !== 'disconnected' && state !== 'error');
+/** Whether a server has been entered, or is about to be. */
+export const isUp = ({ state }: ConnectionTabInfo) => state !== 'disconnected' && state !== 'error';
+export const isAnywhere = ({ connections }: Pick<MainStore, 'connections'>) => connections.some(isUp);
 
 /** Also true for an event that names no connection, and while there is no active one. */
 export function isOfActiveConnection(event: unknown): boolean {

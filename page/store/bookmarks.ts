@@ -10,7 +10,7 @@ import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../serv
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
 import { channelNodes, nicknameOf, ownNode, pathTo } from '../services/tree/nodes';
 import { openDialog } from '../window/dialogs';
-import { get, isAnywhere, set, visitOf } from './access';
+import { get, isAnywhere, isUp, set, visitOf } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 
@@ -81,12 +81,8 @@ async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdent
 /** Of somebody who is on that server or about to enter it, the tab in front before any other. */
 function tabAt(address: string, identityId?: string): ConnectionTabInfo | undefined {
   const { connections, activeConnectionId } = get();
-  const there = connections.filter(
-    (tab) =>
-      ['connecting', 'connected', 'reconnecting'].includes(tab.state) &&
-      isSameAddress(tab.address, address) &&
-      (identityId ?? tab.identity) === tab.identity,
-  );
+  const isTheirs = ({ identity }: ConnectionTabInfo) => (identityId ?? identity) === identity;
+  const there = connections.filter((tab) => isUp(tab) && isTheirs(tab) && isSameAddress(tab.address, address));
   return there.find(({ id }) => id === activeConnectionId) ?? there.at(0);
 }
 
@@ -99,11 +95,9 @@ async function connectBookmark(
     if (!atStartup) void openDialog('favorites', { focus: (bookmark as Bookmark).id });
     throw error;
   });
-  const tab = newTab ? undefined : tabAt(bookmark.address, identity.id);
-  if (tab)
-    return get()
-      .setActiveConnection(tab.id)
-      .then(() => true);
+  const there = newTab ? undefined : tabAt(bookmark.address, identity.id);
+  if (there) await get().setActiveConnection(there.id);
+  if (there) return true;
   const nickname = useForumIdentity
     ? bookmark.nickname
     : (nameAmong(bookmark.nickname) ?? nameAmong(lastNickname()) ?? (await askForNickname(identity.id)));

@@ -4,8 +4,8 @@ import { routeOf, useOpening } from '../window/route';
 import { DIALOGS } from './dialogs';
 import { UnknownWindow } from './window/UnknownWindow';
 
-/** What is chosen or typed there is meant for one person or bot: opened again, they begin anew. */
-const ABOUT_SOMEBODY: readonly DialogName[] = ['admin-tool', 'bot-add-song', 'bot-manage'];
+/** What is chosen or typed there is meant for one person, bot or server: opened again, they begin anew. */
+const ABOUT_SOMEBODY: readonly DialogName[] = ['admin-tool', 'bot-add-song', 'bot-manage', 'privilege-key-use'];
 
 /** A window that shows one of the dialogs: its route is "dialog/" and the dialog's name. */
 export default function DialogHost() {

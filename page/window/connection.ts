@@ -23,8 +23,8 @@ import { allDone } from './use-action';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
-/** `actors`: so many parts of the view act on the connection. */
-const useKnown = create(() => ({ snapshot: null as ConnectionsSnapshot | null, actors: 0 }));
+/** `isActing`: something in the view acts on the connection. */
+const useKnown = create(() => ({ snapshot: null as ConnectionsSnapshot | null, isActing: false }));
 
 const NOWHERE: ConnectionsSnapshot = { connections: [], activeConnectionId: null };
 
@@ -38,7 +38,7 @@ function endUnlessUsed(): void {
   if (users > 0) return;
   stopFollowing?.();
   stopFollowing = undefined;
-  useKnown.setState({ snapshot: null });
+  useKnown.setState({ snapshot: null, isActing: false });
 }
 
 function follow(): () => void {
@@ -51,13 +51,8 @@ function follow(): () => void {
 }
 
 function act(): () => void {
-  const count = (more: number) => useKnown.setState(({ actors }) => ({ actors: actors + more }));
-  const letGo = follow();
-  count(1);
-  return () => {
-    count(-1);
-    letGo();
-  };
+  useKnown.setState({ isActing: true });
+  return follow();
 }
 
 const pinnedIn = (query: URLSearchParams) => query.get('connectionId')?.trim() || null;
@@ -165,7 +160,7 @@ function useShownTab() {
 /** For what is around the view: the name of the server on which some part of it acts, "" for none. */
 export function useServerOfView(): { server: string; isLost: boolean } {
   const { id, isLost, shownTab } = useShownTab();
-  const isActing = useKnown(({ actors }) => actors > 0);
+  const isActing = useKnown((known) => known.isActing);
   return { server: (isActing && (id !== null || isLost) && shownTab?.label) || '', isLost };
 }
 

@@ -125,11 +125,6 @@ async function publish(
   show();
 }
 
-function takeOver(owner: Visit): void {
-  useSharing.setState({ owner });
-  rtc.at = owner;
-}
-
 export async function start(choice: Choice): Promise<void> {
   const { slot } = choice;
   const sharing = useSharing.getState();
@@ -155,7 +150,7 @@ export async function start(choice: Choice): Promise<void> {
   const signal = begin(slot);
   if (share) endWith(slot, share);
   audiences[slot] = audience;
-  if (!isElsewhere) takeOver(owner);
+  useSharing.setState((now) => ({ owner: now.owner ?? owner }));
   setStatus(slot, 'starting');
   try {
     const limit = await fetchLimit(owner);
@@ -168,8 +163,9 @@ export async function start(choice: Choice): Promise<void> {
       // Not sooner: nothing might have been chosen.
       void stop(other(slot));
       rtc.releaseIfIdle();
-      takeOver(owner);
     }
+    useSharing.setState({ owner });
+    rtc.at = owner;
     shares[slot] = share!;
     rtc.localTrackCount++;
     await publish([{ slot, signal }], choice.slot === 'screen' && choice.withSound, limit);

@@ -5,9 +5,13 @@ import { Button, Row, TextField } from '../../ui';
 import type { useAction } from '../../window/use-action';
 
 /** The typed key, and how it is sent. The form around it has the buttons. */
-export function useRedeeming(action: ReturnType<typeof useAction>, send: (token: string) => Promise<unknown>) {
+export function useRedeeming(
+  action: ReturnType<typeof useAction>,
+  send: (token: string) => Promise<unknown>,
+  given = '',
+) {
   const { t } = useI18n();
-  const [token, setToken] = useState('');
+  const [token, setToken] = useState(given);
   const field = useRef<HTMLInputElement>(null);
 
   async function redeem(): Promise<boolean> {

@@ -1,5 +1,4 @@
 import './privilege-keys.css';
-import { useEffect } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { FormButtons, WindowLayout } from '../../ui';
@@ -13,13 +12,9 @@ export default function UseKeyWindow() {
   const { t } = useI18n();
   const { id, call } = useWindowConnection();
   const action = useAction('', { holdsWindow: true });
-  const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }));
+  const { token } = useDialogParams('privilege-key-use');
+  const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }), token);
   useWindow(t('privilegeKey.useTitle'));
-  const { setToken } = typing;
-  const opened = useDialogParams('privilege-key-use');
-  useEffect(() => {
-    if (opened.token) setToken(opened.token);
-  }, [opened, setToken]);
   return (
     <WindowLayout
       className="privilege-key-use"
