@@ -65,11 +65,21 @@ export function showToast(text: string, duration = TOAST_MS): void {
   toastTimer = window.setTimeout(() => set({ uiToast: null }), duration);
 }
 
-/** The clock was read in the core for some, and later here for others: they stand as they have come. */
+/** As a rule others come and go. */
+const isPassing = ({ id, level, kind }: EventLogEntry) =>
+  level === 'info' && kind !== 'poke' && !id.startsWith('local-');
+
+/** On a busy server such lines would push all else out within seconds. They leave first, as long as they are the most. */
 function prepend(entry: EventLogEntry): void {
-  const { eventLog } = get();
-  const timestamp = Math.max(entry.timestamp, eventLog[0]?.timestamp ?? 0);
-  set({ eventLog: [{ ...entry, timestamp }, ...eventLog].slice(0, KEPT_EVENTS) });
+  const before = get().eventLog;
+  // The clock was read in the core for some, and later here for others: they stand as they have come.
+  const timestamp = Math.max(entry.timestamp, before[0]?.timestamp ?? 0);
+  const eventLog = [{ ...entry, timestamp }, ...before];
+  while (eventLog.length > KEPT_EVENTS) {
+    const areMost = eventLog.filter(isPassing).length > KEPT_EVENTS / 2;
+    eventLog.splice(areMost ? eventLog.findLastIndex(isPassing) : -1, 1);
+  }
+  set({ eventLog });
 }
 
 export function takeEventLogEntry(entry: EventLogEntry): void {

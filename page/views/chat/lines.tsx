@@ -129,14 +129,27 @@ export function Lines({ jumpOn, newest, onFollow, showEarlier, onContextMenu, ch
     return () => resized.disconnect();
   }, []);
 
+  // Whoever reads further up goes on with the same line when others come or go above it.
+  const read = useRef<{ line: HTMLElement; top: number }>();
+  function noteLine() {
+    const lines = scroller.current!.firstElementChild as HTMLElement;
+    const isRead = ({ offsetTop }: HTMLElement) => offsetTop - lines.offsetTop >= scroller.current!.scrollTop;
+    const line = ([...lines.children] as HTMLElement[]).find(isRead);
+    read.current = line && { line, top: line.offsetTop };
+  }
+  useLayoutEffect(() => {
+    if (following.current) return;
+    const { line, top = 0 } = read.current ?? {};
+    if (line?.isConnected) scroller.current!.scrollTop += line.offsetTop - top;
+    noteLine();
+  });
+
   function onScroll(): void {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
     const isAtEnd = scrollHeight - scrollTop - clientHeight <= NEAR_THE_END;
     if (isAtEnd !== following.current && (isAtEnd || scrollTop < lastTop.current)) follow(isAtEnd);
-    if (showEarlier && scrollTop < NEAR_THE_START) {
-      flushSync(showEarlier);
-      scroller.current!.scrollTop = scrollTop + scroller.current!.scrollHeight - scrollHeight;
-    }
+    noteLine();
+    if (showEarlier && scrollTop < NEAR_THE_START) flushSync(showEarlier);
     lastTop.current = scroller.current!.scrollTop;
   }
 
