@@ -80,6 +80,7 @@ async function deleteChannel({ node, at, gone }: Subject) {
 
 const CHANNEL_ACTIONS: Actions = {
   'channel.join': ({ node, store }) => store.joinChannel(node.id),
+  'channel.chat': ({ node, store }) => store.beginChat(node.id, channelLabel(node)),
   'channel.info': CLIENT_ACTIONS.info,
   'channel.copyName': ({ node }) => copy('action.channelName', channelLabel(node)),
   'channel.files': ({ node, at }) =>

@@ -50,6 +50,7 @@ const whisperEntry = (id: string, label: string, clientIds: number[], channelIds
 
 export const channelEntries = (node: TreeNode): MenuItem[] => [
   entry('channel.join', t('context.channel.join'), 'channel_switch'),
+  entry('channel.chat', t('context.user.chat'), 'change_nickname'),
   entry('channel.files', t('context.channel.files'), 'filetransfer'),
   separator,
   entry('channel.info', t('context.channel.info'), 'about'),

@@ -25,6 +25,26 @@ beforeEach(async () => {
   mainStore().setChatInFront(true);
 });
 
+test('looking around in the tree leaves the chat alone; who goes to a channel talks there, unless they talk with somebody', async () => {
+  const shown = () => [mainStore().activeChatChannelId, ...mainStore().chatTabs];
+  const look = async () => {
+    for (const [id, type] of [
+      ['u-2', 'user'],
+      ['ch-2', 'channel'],
+      ['server-root', 'server'],
+    ] as const)
+      await mainStore().selectNode(id, type);
+  };
+  await look();
+  expect(shown()).toEqual(['server-root', 'server-root', 'ch-1']);
+  await mainStore().joinChannel('ch-2', 'open sesame');
+  await look();
+  expect(shown()).toEqual(['ch-2', 'server-root', 'ch-1', 'ch-2']);
+  await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');
+  await mainStore().joinChannel('ch-1');
+  expect(shown()[0]).toBe('pm-uid-uid-Kim');
+});
+
 test('messages that arrive while the history is under way show once', async () => {
   const history = lateAnswer();
   backEnd.answer('chat:get-messages', history.ask);
@@ -79,7 +99,7 @@ test('a private tab keeps its place when it moves to the unique id, and has the 
   receive('other', 'ch-1');
   receive('hello', 'pm-2');
   expect(mainStore()).toMatchObject({
-    chatTabs: ['server-root', 'pm-uid-uid-Kim', 'ch-1'],
+    chatTabs: ['server-root', 'ch-1', 'pm-uid-uid-Kim'],
     chatTabLabels: { 'pm-uid-uid-Kim': 'Kim', 'ch-1': 'Lobby' },
     unreadChatTabs: ['ch-1'],
   });
@@ -116,7 +136,7 @@ test('each connection has its own tabs, which gather news in the background', as
   await mainStore().activateChat('ch-1');
   await mainStore().setActiveConnection('b');
   receive('psst', 'pm-2', { authorUid: 'uid-Kim' });
-  expect(mainStore().chatTabs).toEqual(['server-root']);
+  expect(mainStore().chatTabs).toEqual(['server-root', 'ch-1']);
   receive('hey', 'pm-2', { authorUid: 'uid-Kim' });
   const told = mainStore().eventLog.filter(({ text }) => text.includes('Kim'));
   expect(told.map(({ text }) => text)).toEqual(['Kim schreibt dir auf a.']);
@@ -167,7 +187,7 @@ test('a page that was ended comes back with its chats, unless the tab has entere
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
   backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 8));
   await startStore();
-  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root', 'ch-1'] });
 });
 
 test('what others say while the page is away waits in tabs of their own, unread', async () => {
@@ -193,7 +213,7 @@ test('what others say while the page is away waits in tabs of their own, unread'
   await startStore();
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 5 });
   expect(mainStore()).toMatchObject({
-    chatTabs: ['server-root', 'pm-uid-Kim', 'pm-uid-Ada', 'pm-uid-Eve'],
+    chatTabs: ['server-root', 'ch-1', 'pm-uid-Kim', 'pm-uid-Ada', 'pm-uid-Eve'],
     chatTabLabels: { 'pm-uid-Ada': 'Ada', 'pm-uid-Eve': 'Eve' },
     unreadChatTabs: ['pm-uid-Ada', 'pm-uid-Eve'],
     chatByConnection: { b: { unreadChatTabs: ['pm-uid-Bo'] } },

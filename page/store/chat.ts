@@ -1,20 +1,27 @@
 // The chat tabs and the shown chat's messages. The back end keeps the history; incoming.ts adds what arrives.
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { errorText } from '../bridge/errors';
-import type { ChatMessage, ConnectionTabInfo, PokeReceived } from '../contract';
+import type { ChatMessage, ConnectionTabInfo, PokeReceived, TreeNode } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
 import { isPrivateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
-import { channelLabel, findClientByUniqueId, findNode, nicknameOf, ownNode } from '../services/tree/nodes';
+import {
+  channelLabel,
+  findClientByUniqueId,
+  findNode,
+  nicknameOf,
+  ownChannelId,
+  ownNode,
+} from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, here, isConnected, sameConnection, set } from './access';
 import { draftIn, draftPlace } from './drafts';
 import { pushError, showToast } from './event-log';
 import { chatsBefore } from './kept';
-import { CHAT_BEGUN } from './told';
+import { CHANNEL_JOINED, CHAT_BEGUN } from './told';
 
 export interface ChatTabs {
   chatTabs: string[];
@@ -156,6 +163,12 @@ export async function showChat(id: string, label?: string): Promise<void> {
   await loadShownChat();
 }
 
+/** The chat goes where the user goes, but a conversation with somebody goes on. */
+export function goOnIn(channel: TreeNode): void {
+  if (hasRoute()) return tell(CHANNEL_JOINED, { channel, connectionId: get().activeConnectionId });
+  if (!isPrivateChatId(get().activeChatChannelId ?? '')) void showChat(channel.id, channelLabel(channel));
+}
+
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;
   if (!id || hasRoute()) return;
@@ -200,8 +213,11 @@ function closeChats(ids: string[]): Promise<void> {
 }
 
 /** After a new tree: the tabs of deleted channels go, those of renamed ones follow. */
-export function reconcileChatTabs(): void {
+export function reconcileChatTabs(old: TreeNode[]): void {
   const { tree, activeChatChannelId: shown } = get();
+  // Where the user is, they may want to write.
+  const own = ownChannelId(tree);
+  if (own && own !== ownChannelId(old)) set(withTab(get(), own));
   // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
   const isBeingWritten = (id: string) => id === shown && (get().isWriting || draftIn(draftPlace(get(), id)) !== '');
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));

@@ -7,12 +7,13 @@ import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, sameConnection, set } from './access';
 import { knownBots } from './bot';
-import { showChat } from './chat';
+import { goOnIn } from './chat';
 import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
 import { NODE_CHOSEN } from './told';
 
-const SWITCH_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';
-const SWITCH_CLIENT_KEY = 'orvane.settings.chat.switchClient';
+/** Only for who asked for it: what one looks at isn't where one writes. */
+const FOLLOW_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';
+const FOLLOW_CLIENT_KEY = 'orvane.settings.chat.switchClient';
 
 const NO_INFO = {
   channelInfo: null as ChannelInfo | null,
@@ -83,25 +84,25 @@ async function showSelected(type = nodes.findNode(get().tree, get().selectedNode
   const mine = ++newestSelection;
   const stillHere = sameConnection();
   const isCurrent = () => mine === newestSelection && stillHere() && get().selectedNodeId === id;
+  const place = isClient(id) ? nodes.parentOf(get().tree, id) : nodes.findNode(get().tree, id);
+  if (place && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, false)) goOnIn(place);
   const load = { server: loadServer, channel: loadChannel, spacer: loadChannel, user: loadClient, bot: loadBot }[type];
   await Promise.all([orNothing(orvaneInvoke('connection:select-node', id)), load(id, isCurrent)]);
 }
 
 async function loadServer(): Promise<void> {
   showInfo({});
-  await Promise.all([get().loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(nodes.SERVER_NODE)]);
+  await get().loadServerInfo();
 }
 
 async function loadChannel(id: string, isCurrent: IsCurrent): Promise<void> {
   const { channelInfo: shown, tree } = get();
   const node = nodes.findNode(tree, id);
   showInfo({ channelInfo: shown?.id === id ? shown : node ? channelPlaceholder(node) : null });
-  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node && nodes.channelLabel(node));
   for (const command of ['connection:get-channel-info', 'connection:refresh-channel-info'] as const) {
     const channelInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (channelInfo && isCurrent()) showInfo({ channelInfo });
   }
-  await chat;
 }
 
 async function askAsBot(
@@ -117,7 +118,7 @@ async function askAsBot(
 }
 
 async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
-  const { botInfo: shown, tree, activeChatChannelId } = get();
+  const { botInfo: shown, tree } = get();
   const node = nodes.findNode(tree, id);
   showInfo({ botInfo: shown?.id === id ? shown : node ? botPlaceholder(node) : null });
   await askAsBot('connection:get-bot-info', id, isCurrent);
@@ -125,22 +126,17 @@ async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
   if (loaded || !isCurrent() || get().botInfo?.botDatabaseId) return;
   // The server tells nothing of its player, so it is shown like anybody else.
   knownBots.delete(id);
-  await loadUser(id, isCurrent, activeChatChannelId);
+  await loadUser(id, isCurrent);
 }
 
-/** The client's channel gets the chat, unless the user has meanwhile turned to another one. */
-async function loadUser(id: string, isCurrent: IsCurrent, shownChat = get().activeChatChannelId): Promise<void> {
+async function loadUser(id: string, isCurrent: IsCurrent): Promise<void> {
   const { userInfo: shown, tree } = get();
   const node = nodes.findNode(tree, id);
-  const channel = nodes.parentOf(tree, id);
-  showInfo({ userInfo: shown?.id === id ? shown : node ? userPlaceholder(node, channel) : null });
-  const mayShowChat = readFlag(SWITCH_CLIENT_KEY, true) && get().activeChatChannelId === shownChat;
-  const chat = channel && mayShowChat && showChat(channel.id, nodes.channelLabel(channel));
+  showInfo({ userInfo: shown?.id === id ? shown : node ? userPlaceholder(node, nodes.parentOf(tree, id)) : null });
   for (const command of ['connection:get-user-info', 'connection:refresh-user-info'] as const) {
     const userInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (userInfo && isCurrent()) takeUserInfo(userInfo);
   }
-  await chat;
 }
 
 async function loadClient(id: string, isCurrent: IsCurrent): Promise<void> {

@@ -103,7 +103,7 @@ test('a late answer about an earlier selection is dropped, and a client who leav
   await mainStore().selectNode('u-3', 'user');
   channelInfo.give({ id: 'ch-2' });
   await settled();
-  expect(mainStore()).toMatchObject({ channelInfo: null, userInfo: { version: '3.6' }, activeChatChannelId: 'ch-1' });
+  expect(mainStore()).toMatchObject({ channelInfo: null, userInfo: { version: '3.6' } });
   sendTree(homeTree());
   expect(mainStore()).toMatchObject({ selectedNodeId: 'server-root', selectedNodeIds: [], userInfo: null });
 });

@@ -136,7 +136,7 @@ export function takeTree(fresh: TreeNode[]): void {
   if (!hasRoute()) noteSeen(get().activeConnectionId, { tree });
   if (tree === old && !treeFromCache) return;
   // Until a lost connection is back its tree has no channels. Whoever writes in one of their chats stays there.
-  if (isConnected() && nodes.channelNodes(tree).length > 0) reconcileChatTabs();
+  if (isConnected() && nodes.channelNodes(tree).length > 0) reconcileChatTabs(treeFromCache ? [] : old);
   recomputeClientAudio();
   reconcileSelection(old);
   dropRequestsAboutGone();

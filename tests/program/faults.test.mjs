@@ -15,7 +15,6 @@ import { User } from './user.mjs';
 const linkTo = (server) => `oynserver://${server.address}?nickname=Ann`;
 
 async function chatsWithKim(ann, server, word) {
-  await ann.program.click('.tree-row', 'Lobby');
   await ann.openChat('Lobby');
   await ann.writes(`asks ${word}`);
   await server.hears(new RegExp(`^sendtextmessage .*asks.s${word}`));

@@ -21,7 +21,6 @@ test('files go up and down, and pictures show', async (context) => {
   await step('icons in the tree, avatars and pictures in the chat', async () => {
     await user.connect(server);
     await isLoaded('.tree-row .remote-icon');
-    await program.click('.tree-row', 'Lobby');
     await user.openChat('Lobby');
     await isLoaded('.chat-avatar[src]');
     await program.screenshot('files-chat');

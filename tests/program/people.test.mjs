@@ -44,7 +44,6 @@ test('an action reaches whom the user saw', async (t) => {
   });
 
   await step('the end of a sentence stays in the field when an administrator moves her meanwhile', async () => {
-    await program.click('.tree-row', 'Lobby');
     await ann.openChat('Lobby');
     await program.type('.chat-input-row textarea', 'between us ');
     const [{ id: clid }] = await server.clients('Ann');

@@ -20,7 +20,6 @@ test('two people meet on a server', async (t) => {
   });
 
   await step('they chat in the channel and in private', async () => {
-    await ann.program.click('.tree-row', 'Lobby');
     await ann.openChat('Lobby');
     await ann.writes('Is **anybody** here?');
     await bob.openChat('Lobby');

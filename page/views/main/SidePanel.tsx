@@ -15,8 +15,7 @@ function show(page: Page): void {
   const store = mainStore();
   const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = store;
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
-  // The badge counts chats that wait, and leads to the first. A click in the tree has shown another one, without being
-  // asked for it; what the user is writing there stays in front.
+  // The badge counts chats that wait, and leads to the first, but what the user is writing stays in front.
   const waiting = unread.find((id) => id !== SERVER_CHAT);
   const stays = unread.includes(shown ?? '') || draftIn(draftPlace(store, shown)) !== '';
   if (page === 'chat' && waiting && !stays) void activateChat(waiting);

@@ -71,7 +71,7 @@ interface Keyboard {
   rename(id: string): void;
 }
 
-/** The arrows only move the focus: selecting asks the server and opens a chat, so that is left to the space bar. */
+/** The arrows only move the focus: selecting asks the server, so that is left to the space bar. */
 export function onTreeKey(event: KeyboardEvent, { rows, rowsInView, moveTo, rename }: Keyboard): void {
   const at = rows.findIndex(({ node }) => node.id === (event.target as HTMLElement).dataset.nodeId);
   if (at < 0) return;
