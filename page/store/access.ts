@@ -2,6 +2,7 @@
 import type { StoreApi } from 'zustand';
 import { orvaneAsk, type Question } from '../bridge';
 import type { Answer, CommandChannel, ConnectionTabInfo, EventChannel, Visit } from '../contract';
+import { t } from '../i18n';
 import type { MainStore } from '.';
 
 export let get: () => MainStore;
@@ -24,10 +25,17 @@ export function isOfActiveConnection(event: unknown): boolean {
   return !named || (get().activeConnectionId ?? named) === named;
 }
 
-export function visitOf(connectionId: string | null | undefined): Visit {
-  const visit = get().connections.find(({ id }) => id === connectionId)?.visit;
-  return { connectionId: connectionId ?? undefined, visit };
-}
+export const tabOf = (connectionId: string | null | undefined) =>
+  get().connections.find(({ id }) => id === connectionId);
+
+export const visitOf = (connectionId: string | null | undefined): Visit => ({
+  connectionId: connectionId ?? undefined,
+  visit: tabOf(connectionId)?.visit,
+});
+
+/** With the server's name where there are several. */
+export const titleOn = (tab: ConnectionTabInfo | undefined, title: string): string =>
+  tab && get().connections.length > 1 ? t('window.titleOn', { title, server: tab.label }) : title;
 
 /** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */
 export const here = (): Visit => visitOf(get().activeConnectionId);

@@ -166,7 +166,7 @@ describe('when connected', () => {
     backEnd.emit('connection:on-talking-changed', { connectionId: 'b', clientId: 2, talking: true });
     backEnd.emit('connection:on-poke', { connectionId: 'b', invokerId: 2, message: 'hey' });
     expect(mainStore()).toBe(before);
-    expect(backEnd.sent('app:open-poke-received-window')).toHaveLength(1);
+    expect(backEnd.sent('app:open-poke-received-window')).toMatchObject([{ serverName: 'b' }]);
   });
 
   test.each([

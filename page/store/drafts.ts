@@ -3,7 +3,7 @@ import type { MainStore } from '.';
 import type { Visit } from '../contract';
 import { clientIdOfChat } from '../services/chat/chat-ids';
 import * as drafts from '../window/drafts';
-import { get } from './access';
+import { tabOf } from './access';
 
 export function draftPlace(
   { connections, activeConnectionId }: Pick<MainStore, 'connections' | 'activeConnectionId'>,
@@ -18,9 +18,6 @@ export function draftPlace(
 
 /** For what is written about something else on that server. */
 export const draftPlaceAt = ({ connectionId }: Visit, ...about: (string | undefined)[]) =>
-  drafts.draftPlace(
-    get().connections.find(({ id }) => id === connectionId),
-    ...about,
-  );
+  drafts.draftPlace(tabOf(connectionId), ...about);
 
 export const draftIn = (place: string) => (drafts.draftIn(place) as string | undefined) ?? '';

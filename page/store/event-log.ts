@@ -11,7 +11,7 @@ import { shouldLogEvent, showOsNotification } from '../services/events/notificat
 import { tell } from '../window/tell';
 import { OUTCOME } from '../window/use-action';
 import { hasRoute } from '../window/windows';
-import { get, set } from './access';
+import { get, set, titleOn } from './access';
 import { LOGGED } from './told';
 
 type Level = EventLogEntry['level'];
@@ -89,5 +89,6 @@ export function takeEventLogEntry(entry: EventLogEntry): void {
   const tab = get().connections.find(({ visit }) => visit === entry.visit);
   prepend({ ...entry, server: tab?.label });
   // A poke has an event of its own, which notifies.
-  if (kind && kind !== 'poke') void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
+  if (kind && kind !== 'poke')
+    void showOsNotification(titleOn(tab, t('settings.notifications.colEvent')), entry.text, kind);
 }

@@ -15,7 +15,7 @@ import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
 import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
 import * as nodes from '../services/tree/nodes';
 import { moveDraft } from '../window/drafts';
-import { get, isOfActiveConnection, isShown, set } from './access';
+import { get, isOfActiveConnection, isShown, set, tabOf, titleOn, visitOf } from './access';
 import { wordsForAccount } from './accounts';
 import {
   asShown,
@@ -86,7 +86,7 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
   if (message.own || !isPrivateMessage(message)) return;
 
   void showOsNotification(
-    titleOn(connectionId, 'Chat'),
+    titleOn(tabOf(connectionId), 'Chat'),
     `${message.author}: ${plainText(message.text, wordsForAccount)}`,
     'chat',
     leadTo(connectionId, id, message.author),
@@ -97,21 +97,13 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
 
 /** Once for each chat that waits to be read. */
 function logWriter({ author: name }: ChatMessage, connectionId: string | null): void {
-  const server = get().connections.find(({ id }) => id === connectionId)?.label ?? '';
+  const server = tabOf(connectionId)?.label ?? '';
   if (shouldLogEvent('chat')) pushLocalEvent(t('event.messageWaits', { name, server }));
-}
-
-/** With the server's name where there are several. */
-function titleOn(connectionId: string | null | undefined, title: string): string {
-  const { connections } = get();
-  const server = connections.find(({ id }) => id === connectionId)?.label;
-  return connections.length > 1 && server ? `${title} – ${server}` : title;
 }
 
 /** For a click in a while: to the server, and its chat if one is named, unless the user has left it. */
 function leadTo(connectionId?: string | null, chat = '', label?: string) {
-  const { connections } = get();
-  const { visit } = connections.find(({ id }) => id === connectionId) ?? {};
+  const { visit } = visitOf(connectionId);
   return async () => {
     const isThere = get().connections.some((tab) => tab.id === connectionId && tab.visit === visit);
     if (!connectionId || !isThere) return;
@@ -129,7 +121,7 @@ function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boo
   else if (message.targetMode !== 3) sound('message.sent');
   if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification(
-      titleOn(activeConnectionId, 'Chat'),
+      titleOn(tabOf(activeConnectionId), 'Chat'),
       `${message.author}: ${plainText(message.text, wordsForAccount)}`,
       message.own ? 'chat-sent' : 'chat',
       leadTo(activeConnectionId, id, chatTabLabels[id]),
@@ -220,6 +212,7 @@ function keepPoke(poke: PokeReceived): void {
   const [last] = receivedPokes;
   const repeated =
     last?.invokerId === poke.invokerId &&
+    last.connectionId === poke.connectionId &&
     last.message === poke.message &&
     poke.timestamp - last.timestamp < SAME_POKE_MS;
   if (!repeated) set({ receivedPokes: [poke, ...receivedPokes].slice(0, KEPT_POKES) });
@@ -230,9 +223,11 @@ function takePoke(poke: PokeReceived): void {
   const inTree = isOfActiveConnection(poke) ? nodes.findClient(get().tree, poke.invokerId) : undefined;
   if (isPokeIgnored(poke.invokerUid || nodes.uniqueIdOf(inTree))) return;
   sound('user.poked.self');
-  orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
+  const tab = tabOf(poke.connectionId);
+  const named = { ...poke, serverName: tab?.label ?? poke.serverName };
+  orvaneInvoke('app:open-poke-received-window', named).catch(() => keepPoke(named));
   void showOsNotification(
-    titleOn(poke.connectionId, t('poke.title')),
+    titleOn(tab, t('poke.title')),
     `${poke.invokerName}: ${plainText(poke.message, wordsForAccount)}`,
     'poke',
     leadTo(poke.connectionId),

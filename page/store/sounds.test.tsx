@@ -60,15 +60,21 @@ test('when the folder of the chosen pack is gone, the default pack is heard', as
   expect(played()).toEqual(['imported-own/bye.wav', 'imported-own/bye.wav', 'speech/user.left.wav']);
 });
 
-test('the active connection sounds; another one and a switch of tabs do not', async () => {
+test('where the user looks and where they are heard it sounds; another server and a switch of tabs do not', async () => {
   render(<SoundPack />);
-  backEnd.emit('connection:on-sound-event', { connectionId: 'b', key: 'user.left' });
+  for (const [micConnectionId, key] of [
+    ['a', 'user.left'],
+    ['b', 'user.moved.self'],
+  ]) {
+    backEnd.emit('voice:on-state-changed', { micConnectionId });
+    backEnd.emit('connection:on-sound-event', { connectionId: 'b', key });
+  }
   backEnd.emit('connection:on-sound-event', { connectionId: 'a', key: 'user.joined' });
   backEnd.emit('connection:on-state-changed', 'connecting');
   backEnd.emit('connection:on-state-changed', 'error');
   backEnd.emit('connection:on-connections-changed', tabs('b'));
   await settled();
-  expect(played()).toEqual(['speech/user.joined.wav', 'speech/connection.refused.wav']);
+  expect(played()).toEqual(['speech/user.moved.self.wav', 'speech/user.joined.wav', 'speech/connection.refused.wav']);
 });
 
 test.each([

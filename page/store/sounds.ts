@@ -67,7 +67,11 @@ function startSounds(): () => void {
     // A pack that was downloaded anew keeps its id.
     followSetting([ACTIVE_PACK_KEY, CHOSEN_AT_KEY], () => void refreshImportedSoundPacks().then(announceActivePack)),
     orvaneOn('soundpack:on-active-changed', (active) => active?.id && rememberActivePack(active.id)),
-    orvaneOn('connection:on-sound-event', (event) => isOfActiveConnection(event) && playSound(event.key)),
+    orvaneOn('connection:on-sound-event', (event) => {
+      // Who comes, or where one is moved, matters also where one is only heard.
+      const isHeardThere = event.connectionId === get().voiceState.micConnectionId;
+      if (isOfActiveConnection(event) || isHeardThere) void playSound(event.key);
+    }),
     followConnectionState(),
   ];
   return () => stops.forEach((stop) => stop());

@@ -76,10 +76,7 @@ export const startSlice = {
 export function followEventLog(): void {
   if (logging) return;
   logging = true;
-  // What was said in a poke stands nowhere else.
-  orvaneOn('connection:on-event-log', (entry) => {
-    if (isOfActiveConnection(entry) || entry.kind === 'poke') takeEventLogEntry(entry);
-  });
+  orvaneOn('connection:on-event-log', takeEventLogEntry);
   followLog();
 }
 

@@ -3,7 +3,7 @@ import type { TreeNode } from '../contract';
 import { contactBook, findContact, touchLastSeen } from '../services/contacts/contacts';
 import * as nodes from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
-import { get, isConnected, set } from './access';
+import { get, isConnected, set, tabOf } from './access';
 import { NO_CHAT, reconcileChatTabs } from './chat';
 import { noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-audio';
 import { dropRequestsAboutGone } from './moderation';
@@ -142,7 +142,7 @@ export function takeTree(fresh: TreeNode[]): void {
   dropRequestsAboutGone();
   if (hasRoute()) return;
   greetContacts(treeFromCache ? [] : old);
-  const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
+  const tab = tabOf(get().activeConnectionId);
   if (tab && isConnected()) cacheTreeSoon(tab.address, tree);
 }
 

@@ -26,6 +26,7 @@ struct Line {
     Tab& tab;
     const Row& row;
     std::string name, from, to;
+    bool is_of_user = false;
     std::string invoker = invoker_tag(row);
 
     void write(const std::string& key, Level level = Level::Info, LogKind kind = LogKind::Other) const
@@ -37,7 +38,7 @@ struct Line {
                        {"invoker", invoker},
                        {"msgSuffix", msg_suffix(row)},
                        {"duration", format_duration(num(row, "bantime"), tab.directory.texts)}}),
-                level, kind);
+                level, kind, !is_of_user);
     }
 
     // The form "…By" when the notification says who did it.
@@ -100,8 +101,8 @@ std::string without_client_links(std::string_view text)
 
 void log_switch(Tab& tab, std::int64_t client_id, std::int64_t from, std::int64_t to, const Row& row)
 {
-    const Line line{tab, row, client_link(tab, client_id), channel_name(tab, from), channel_name(tab, to)};
     const bool self = client_id == tab.own_client_id;
+    const Line line{tab, row, client_link(tab, client_id), channel_name(tab, from), channel_name(tab, to), self};
     switch (num(row, "reasonid")) {
     case reason::own_will:
         return self ? line.write("log.selfSwitched")
@@ -174,7 +175,8 @@ void log_channel_change(Tab& tab, std::string_view notification, std::string_vie
     for (const Keys& keys : changes)
         if (keys.notification == notification)
             tab.log(
-                tab.t(invoker.empty() ? keys.plain : keys.with_invoker, {{"channel", channel}, {"invoker", invoker}}));
+                tab.t(invoker.empty() ? keys.plain : keys.with_invoker, {{"channel", channel}, {"invoker", invoker}}),
+                Level::Info, LogKind::Other, true);
 }
 
 } // namespace orvane_yorn::session

@@ -175,7 +175,8 @@ void client_updated(Tab& tab, const Item& item)
         tab.log(tab.t(id == tab.own_client_id ? "log.ownNicknameChanged" : "log.nicknameChanged",
                       {{"name", client_link(tab, id)},
                        {"old", without_client_links(old)},
-                       {"new", without_client_links(nickname)}}));
+                       {"new", without_client_links(nickname)}}),
+                Level::Info, LogKind::Other, id != tab.own_client_id);
 }
 
 void server_group_changed(Tab& tab, const Item& item)

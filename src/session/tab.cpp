@@ -122,8 +122,10 @@ void Tab::emit_latest(const std::string& channel, std::string_view subject, std:
         directory.outbox.emit_latest(fmt::format("{} {} {}", id, channel, subject), channel, write_event, rest);
 }
 
-void Tab::log(std::string text, Level level, LogKind kind)
+void Tab::log(std::string text, Level level, LogKind kind, bool is_of_others)
 {
+    if (is_of_others && level == Level::Info && directory.active != id)
+        return;
     constexpr std::size_t longest = 4096;
     if (kind != LogKind::ServerMessage)
         text = on_one_line(std::move(text));

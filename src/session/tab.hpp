@@ -68,8 +68,9 @@ public:
     // Tells the page what has changed of state, tree and server information; all three when forced. Cheap: the tree
     // is built when its turn comes.
     void snapshot(bool force = false);
-    // A line for the page's event log; none is kept here.
-    void log(std::string text, Level level = Level::Info, LogKind kind = LogKind::Other);
+    // A line for the page's event log; none is kept here. What others do on a server behind the one that the user looks
+    // at is left out: it would drown all that concerns the user.
+    void log(std::string text, Level level = Level::Info, LogKind kind = LogKind::Other, bool is_of_others = false);
     // Has the page play a sound cue, such as "channel.edited.self".
     void queue_sound(std::string_view key);
     std::string t(std::string_view key, const Values& values = {}) const;

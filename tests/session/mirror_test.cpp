@@ -83,6 +83,18 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
     }
 }
 
+TEST_F(Mirror, OfAServerBehindOnlyWhatConcernsTheUserIsLogged)
+{
+    connect()->directory.active = "the one in front";
+    say("notifyclientmoved clid=3 ctid=1 reasonid=0");
+    say("notifyclientupdated clid=2 client_nickname=Ken");
+    say("notifychannelcreated cid=8 channel_name=X");
+    EXPECT_THAT(log(), IsEmpty());
+    say("notifyclientmoved clid=1 ctid=2 reasonid=1");
+    say("notifyclientleftview clid=2 reasonid=5");
+    EXPECT_THAT(log(), ElementsAre(HasSubstr("You have been moved"), HasSubstr("was kicked")));
+}
+
 TEST_F(Mirror, TheCountFollowsWhoConnectsAndLeavesFromTheFirstSecond)
 {
     dial();

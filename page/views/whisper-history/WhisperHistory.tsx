@@ -16,6 +16,7 @@ import {
   useWhisperHistory,
 } from '../../services/whisper/history';
 import { mainStore, useMainStore } from '../../store';
+import { titleOn } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { playSound } from '../../store/sounds';
 import { IconButton, OneLine } from '../../ui';
@@ -65,11 +66,11 @@ function Panel({ onClose }: { onClose(): void }) {
     hadSome.current = shown.current.length > 0;
   });
 
-  function titleOf({ visit }: Whisperer): string {
-    const tab = connections.find((connection) => connection.visit === visit);
-    const title = t('whisperHistory.whisperBack');
-    return tab && connections.length > 1 ? t('window.titleOn', { title, server: tab.label }) : title;
-  }
+  const titleOf = ({ visit }: Whisperer) =>
+    titleOn(
+      connections.find((connection) => connection.visit === visit),
+      t('whisperHistory.whisperBack'),
+    );
   return (
     <section className="yorn-panel whisper-history yorn-row" role="region" aria-label={t('whisperHistory.title')}>
       <strong>{t('whisperHistory.title')}</strong>
