@@ -21,7 +21,7 @@ import {
 } from '../services/profiles/nickname';
 import { SERVER_NODE } from '../services/tree/nodes';
 import { hasRoute, isMainWindow } from '../window/windows';
-import { get, isConnected, refresh, sameConnection, set } from './access';
+import { get, isConnected, refresh, sameConnection, set, tabOf } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError } from './event-log';
@@ -218,11 +218,12 @@ async function askAgain(): Promise<void> {
   await loadServerInfo();
 }
 
-/** A tab keeps its id when it enters another server, where the old one's chats and people mean nothing. */
-function withoutMoved(connections: ConnectionTabInfo[]): ConnectionTabInfo[] {
-  const addresses = new Map(get().connections.map(({ id, address }) => [id, address]));
-  return connections.filter(({ id, address }) => (addresses.get(id) ?? address) === address);
-}
+/** A tab keeps its id when it enters another server, or as another person: the old chats mean nothing there. */
+const withoutMoved = (connections: ConnectionTabInfo[]) =>
+  connections.filter((tab) => {
+    const { address, identity } = tabOf(tab.id) ?? tab;
+    return address === tab.address && identity === tab.identity;
+  });
 
 export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSnapshot): void {
   const before = get();
@@ -270,7 +271,7 @@ export function takeState(state: ConnectionState): void {
     ...(ended && { away: false }),
     ...((ended || state === 'reconnecting') && { ...NO_TREE, ...NOTHING_SELECTED, clientAudio: {} }),
   });
-  const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
+  const tab = tabOf(get().activeConnectionId);
   if (tab && state === 'connecting') showConnecting(tab.address);
   if (state !== 'connected') return dropRequests();
   // Trees that came before this were passed over for the cached one.

@@ -107,6 +107,12 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
     set_first_audio_flags(*tab, takes_microphone);
+    // Who comes back after a kick goes on with what was said, as after an outage.
+    if (const TabRef before = find(tab->id);
+        before && before->address == tab->address && before->identity_id == tab->identity_id) {
+        tab->chat_messages = std::move(before->chat_messages);
+        tab->pokes = std::move(before->pokes);
+    }
     close_link(tab->id);
     tabs.push_back(tab);
     active = tab->id;
