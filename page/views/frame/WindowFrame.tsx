@@ -8,8 +8,8 @@ import { dragRegion, WindowButtons } from './WindowControls';
 
 const ActionsSlot = createContext<HTMLElement | null>(null);
 
-/** Contacts are the same on all servers. */
-const NAMES_NO_SERVER = 'dialog/contacts';
+/** Contacts are the same on all servers, and pokes come from any. */
+const NAMES_NO_SERVER = ['dialog/contacts', 'poke-received'];
 
 function useWindowTitle(): string {
   const own = useOwnTitle();
@@ -23,7 +23,7 @@ function useWindowTitle(): string {
   }, [opening, locale]);
   const shown = own || title;
   const whole =
-    shown && server && opening.route !== NAMES_NO_SERVER ? t('window.titleOn', { title: shown, server }) : shown;
+    shown && server && !NAMES_NO_SERVER.includes(opening.route) ? t('window.titleOn', { title: shown, server }) : shown;
   useEffect(() => useWholeTitle.setState(whole, true), [whole]);
   return whole;
 }

@@ -13,7 +13,7 @@ import './small-dialogs.css';
 const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
 const SCROLLS_FROM = 3;
 
-function Poke({ invokerName, message, timestamp, newest, ...at }: PokeReceived & { newest: boolean }) {
+function Poke({ invokerName, message, timestamp, serverName, newest, ...at }: PokeReceived & { newest: boolean }) {
   const { t } = useI18n();
   return (
     <li className={classes('poke-entry', newest && 'is-newest')} {...from(at)}>
@@ -30,6 +30,7 @@ function Poke({ invokerName, message, timestamp, newest, ...at }: PokeReceived &
       <div className="poke-message">
         <ChatText text={message} enabled detectUrls />
         <WebImages text={message} />
+        {serverName && <small className="yorn-hint">{serverName}</small>}
       </div>
     </li>
   );
@@ -49,6 +50,7 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
     if (list.current) await runReadingEntry(picked, list.current, reading);
   }
 
+  const areFromSeveral = new Set(pokes.map(({ serverName }) => serverName)).size > 1;
   const scrolls = pokes.length >= SCROLLS_FROM;
   return (
     <ul
@@ -60,7 +62,12 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
       onContextMenu={openMenu}
     >
       {pokes.map((poke, place) => (
-        <Poke key={`${poke.timestamp} ${poke.invokerId} ${poke.message}`} {...poke} newest={place === 0} />
+        <Poke
+          key={`${poke.timestamp} ${poke.invokerId} ${poke.message}`}
+          {...poke}
+          serverName={areFromSeveral ? poke.serverName : ''}
+          newest={place === 0}
+        />
       ))}
     </ul>
   );

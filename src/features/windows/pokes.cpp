@@ -37,7 +37,8 @@ json poke_from(const Ctx& ctx, const json& payload)
 bool repeats(const json& poke, const json& newest)
 {
     const __int128 later_by = __int128(poke["timestamp"].get<std::int64_t>()) - newest["timestamp"].get<std::int64_t>();
-    return poke["invokerId"] == newest["invokerId"] && poke["message"] == newest["message"] && later_by < 2000;
+    return poke["invokerId"] == newest["invokerId"] && poke["message"] == newest["message"]
+        && poke.value("visit", 0) == newest.value("visit", 0) && later_by < 2000;
 }
 
 void send_list(App& app)
