@@ -82,13 +82,15 @@ test('whoever quits or leaves a server is told which files would be cut off, and
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'c2' }]);
 });
 
-test('the number of unread chats leads to the first of them', async () => {
+test.each([
+  ['ch-1', 'pm-2'],
+  ['pm-3', 'pm-3'],
+])('with one unread, "Chat" leads from %s to %s', async (activeChatChannelId, shown) => {
   await showMainWindow();
-  // To look at a channel has brought up its chat.
-  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-2'], unreadChatTabs: ['pm-2'], activeChatChannelId: 'ch-1' };
+  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-2', 'pm-3'], unreadChatTabs: ['pm-2'], activeChatChannelId };
   act(() => useMainStore.setState({ ...CONNECTED, ...chats }));
   await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
-  expect(useMainStore.getState().activeChatChannelId).toBe('pm-2');
+  expect(useMainStore.getState().activeChatChannelId).toBe(shown);
 });
 
 test('a running recording is saved before the program quits', async () => {

@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react';
 import { useI18n } from '../../i18n';
 import { VideoDock } from '../../media/VideoEntry';
-import { SERVER_CHAT } from '../../services/chat/chat-ids';
+import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { draftIn, draftPlace } from '../../store/drafts';
 import { useMediaPanel } from '../../store/media-panel';
@@ -15,9 +15,10 @@ function show(page: Page): void {
   const store = mainStore();
   const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = store;
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
-  // The badge counts chats that wait, and leads to the first, but what the user is writing stays in front.
+  // The badge counts chats that wait, and leads to the first. Who talks with somebody, or is writing, goes on there.
   const waiting = unread.find((id) => id !== SERVER_CHAT);
-  const stays = unread.includes(shown ?? '') || draftIn(draftPlace(store, shown)) !== '';
+  const stays =
+    isPrivateChatId(shown ?? '') || unread.includes(shown ?? '') || draftIn(draftPlace(store, shown)) !== '';
   if (page === 'chat' && waiting && !stays) void activateChat(waiting);
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
