@@ -13,6 +13,8 @@ export const ConnectRequestSchema = z.object({
   channelPassword: text.optional(),
   privilegeKey: text.optional(),
   newTab: flag.optional(),
+  /** The tab that is to enter the server, in place of the one in front. */
+  connectionId: text.optional(),
   /** The program has just started, and the network may come later: goes on until the server is reached. */
   atStartup: flag.optional(),
 });

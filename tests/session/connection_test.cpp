@@ -410,6 +410,12 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
     EXPECT_FALSE(rig.connections[1]->goodbye);
 
     EXPECT_EQ(rig.get("connection:set-active", {{"connectionId", "nobody"}})["activeConnectionId"], one);
+    EXPECT_EQ(dial({{"address", "three.example"}, {"connectionId", two}})->id, two);
+    EXPECT_NE(dial({{"address", "four.example"}, {"connectionId", "gone"}})->id, two);
+    rig.get("connection:disconnect");
+    dial({{"address", "two.example"}, {"connectionId", two}});
+    accept();
+    rig.get("connection:set-active", {{"connectionId", one}});
     rig.get("connection:disconnect", {{"connectionId", "nobody"}});
     rig.get("connection:disconnect");
     EXPECT_EQ(last("connection:on-connections-changed")["activeConnectionId"], two);

@@ -51,12 +51,6 @@ async function fetchStart(): Promise<Start> {
   }
 }
 
-/** The tab in front, when its server is lost: it can be connected anew. */
-function lostTab(): ConnectionTabInfo | undefined {
-  const { connections, activeConnectionId } = mainStore();
-  return connections.find(({ id, ended }) => id === activeConnectionId && ended);
-}
-
 function firstFields({ identities, active }: Start, lost?: ConnectionTabInfo) {
   const { forumIdentity, serverInfo } = mainStore();
   const stored = defaultIdentityId();
@@ -85,32 +79,29 @@ export default function ConnectWindow() {
   useWindow(t('connect.title'));
   const { data: start } = useLoader(fetchStart);
   const opening = useOpening();
-  // What is typed stays when the tab loses its server meanwhile; asked for in a lost tab, the window is about that.
-  // eslint-disable-next-line react-hooks/exhaustive-deps
-  const lost = useMemo(lostTab, [opening, start]);
+  // For which the window was opened: another one may come to the front, or this one lose its server.
+  const tab = useMemo(() => {
+    const { connections, activeConnectionId } = mainStore();
+    return connections.find(({ id }) => id === activeConnectionId);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [opening, start]);
   if (!start) return <EmptyState>{t('connect.loading')}</EmptyState>;
-  return <ConnectForm key={lost?.id} start={start} lost={lost} />;
+  return <ConnectForm key={tab?.ended && tab.id} start={start} tab={tab} />;
 }
 
-function ConnectForm({ start, lost }: { start: Start; lost?: ConnectionTabInfo }) {
+function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) {
   const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
   const forum = useMainStore((store) => store.forumIdentity);
   const { busy, error, setError, run } = useAction(start.failure);
-  const [first] = useState(() => firstFields(start, lost));
+  const [first] = useState(() => firstFields(start, tab?.ended && tab));
   const [fields, setFields] = useState(first);
   const [showsMore, setShowsMore] = useState(false);
   const isAsking = useShownPrompt(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
   useWindowFits(form, isAsking);
   // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
-  useLayoutEffect(() => {
-    const wanted = lost?.ended?.isPasswordWrong ? '[name=password]' : 'input';
-    const first = form.current!.querySelector<HTMLInputElement>(wanted)!;
-    first.focus();
-    first.select();
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
+  useLayoutEffect(() => (document.activeElement as HTMLInputElement).select?.(), []);
 
   const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
   const field = (name: keyof typeof fields) => ({
@@ -142,6 +133,7 @@ function ConnectForm({ start, lost }: { start: Start; lost?: ConnectionTabInfo }
         useForumIdentity,
         privilegeKey: fields.privilegeKey.trim() || undefined,
         newTab,
+        connectionId: tab?.id ?? 'none',
         skipNicknamePrompt: true,
         showsFailure: true,
       });
@@ -178,7 +170,12 @@ function ConnectForm({ start, lost }: { start: Start; lost?: ConnectionTabInfo }
             // On a busy machine the focus is told late: what has been typed by then stays.
             onFocus={({ target }) => target.value === first.address && target.select()}
           />
-          <TextField {...field('password')} type="password" placeholder={t('common.optional')} />
+          <TextField
+            {...field('password')}
+            autoFocus={tab?.ended?.isPasswordWrong}
+            type="password"
+            placeholder={t('common.optional')}
+          />
           <TextField {...field('nickname')} maxLength={LONGEST_NICKNAME} />
         </div>
         {showsMore && (

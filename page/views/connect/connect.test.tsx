@@ -85,5 +85,6 @@ test('in the tab of a lost server it is about that one, as whom one was there', 
     address: at.address,
     identityId: 'id-1',
     nickname: 'Eve',
+    connectionId: 'a',
   });
 });

@@ -53,15 +53,15 @@ link::ConnectParams connect_params(const json& request, profiles::ChosenIdentity
     return params;
 }
 
-// The active tab, unless the same person has another one open for that host.
-TabRef tab_to_replace(const session::Directory& directory, std::string_view address, std::string_view identity_id)
+// The call's tab, unless the same person has another one open for that host.
+TabRef tab_to_replace(const Ctx& ctx, std::string_view address, std::string_view identity_id)
 {
     auto is_there = [&](const TabRef& tab) {
         return host_of(tab->address) == host_of(address) && tab->identity_id == identity_id;
     };
-    const TabRef active = directory.active_tab();
-    auto other = std::ranges::find_if(directory.tabs, is_there);
-    return !active || is_there(active) || other == directory.tabs.end() ? active : *other;
+    const auto& tabs = ctx.app->directory.tabs;
+    auto other = std::ranges::find_if(tabs, is_there);
+    return other == tabs.end() || (ctx.tab && is_there(ctx.tab)) ? ctx.tab : *other;
 }
 
 Reply connect(const Ctx& ctx, const json& payload)
@@ -73,7 +73,7 @@ Reply connect(const Ctx& ctx, const json& payload)
     TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
-    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address, identity.id);
+    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(ctx, address, identity.id);
     session::WayBack back;
     if (replaced)
         back = session::way_back(*replaced);
