@@ -69,16 +69,15 @@ export function showToast(text: string, duration = TOAST_MS): void {
 const isPassing = ({ id, level, kind }: EventLogEntry) =>
   level === 'info' && kind !== 'poke' && !id.startsWith('local-');
 
-/** On a busy server such lines would push all else out within seconds. They leave first, as long as they are the most. */
+/**
+ * The clock was read in the core for some, and later here for others: they stand as they have come. On a busy server
+ * passing ones would push out all else within seconds: they leave first, as long as they are the most.
+ */
 function prepend(entry: EventLogEntry): void {
-  const before = get().eventLog;
-  // The clock was read in the core for some, and later here for others: they stand as they have come.
-  const timestamp = Math.max(entry.timestamp, before[0]?.timestamp ?? 0);
-  const eventLog = [{ ...entry, timestamp }, ...before];
-  while (eventLog.length > KEPT_EVENTS) {
-    const areMost = eventLog.filter(isPassing).length > KEPT_EVENTS / 2;
-    eventLog.splice(areMost ? eventLog.findLastIndex(isPassing) : -1, 1);
-  }
+  const timestamp = Math.max(entry.timestamp, get().eventLog[0]?.timestamp ?? 0);
+  const eventLog = [{ ...entry, timestamp }, ...get().eventLog];
+  const areMost = eventLog.filter(isPassing).length > KEPT_EVENTS / 2;
+  if (eventLog.length > KEPT_EVENTS) eventLog.splice(areMost ? eventLog.findLastIndex(isPassing) : -1, 1);
   set({ eventLog });
 }
 
