@@ -10,7 +10,7 @@ interface Props {
     error: string;
     loading: boolean;
     reload(): Promise<void>;
-    connection?: { id: string | null; unknown: boolean; connected: boolean };
+    connection?: { id: string | null; connected: boolean };
   };
   /** How many there are, and how many of them are left by the search. */
   count: number;
@@ -28,9 +28,9 @@ interface Props {
 /** In the place of a list: why there is none to see. */
 export function ListState({ of: { data, error, loading, reload, connection }, count, shown = count, ...texts }: Props) {
   const { t } = useI18n();
-  if (connection && !connection.id && !connection.unknown) return <EmptyState>{t('status.disconnected')}</EmptyState>;
+  if (connection && !connection.id) return <EmptyState>{t('status.disconnected')}</EmptyState>;
   // Else a window that is opened meanwhile would be empty.
-  if (count === 0 && data === undefined && !error && connection && !connection.unknown && !connection.connected)
+  if (count === 0 && data === undefined && !error && connection?.connected === false)
     return <EmptyState icon={<Spinner />}>{t('status.reconnecting')}</EmptyState>;
   if (count === 0 && loading) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
   if (count === 0 && error)

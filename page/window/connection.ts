@@ -141,8 +141,6 @@ export interface WindowConnection {
   at: Visit;
   /** Ends when the window shows another server or is opened on something else, and with it the questions about this. */
   left: AbortSignal;
-  /** True until the first answer about the connections. */
-  unknown: boolean;
   /** Names the visit, also for actions that are taken after the window has turned to another server. */
   call: ConnectionCall;
 }
@@ -154,7 +152,7 @@ function useShownTab() {
   const id = tab && hasServer(tab.state) ? tab.id : null;
   const isLost = id === null && homes.has(opening);
   // A pinned window goes on showing what it knew of a server that it has lost.
-  return { snapshot, tab, id, isLost, shownTab: isLost ? homes.get(opening) : tab };
+  return { tab, id, isLost, shownTab: isLost ? homes.get(opening) : tab };
 }
 
 /** For what is around the view: the name of the server on which some part of it acts, "" for none. */
@@ -167,7 +165,7 @@ export function useServerOfView(): { server: string; isLost: boolean } {
 export function useWindowConnection(): WindowConnection {
   useEffect(act, []);
   const { hash } = useOpening();
-  const { snapshot, tab, id, isLost, shownTab } = useShownTab();
+  const { tab, id, isLost, shownTab } = useShownTab();
   const visit = id === null ? undefined : tab?.visit;
   const at = useMemo(() => ({ connectionId: id ?? undefined, visit }), [id, visit]);
   const call = useMemo(() => callTo(at), [at]);
@@ -180,7 +178,6 @@ export function useWindowConnection(): WindowConnection {
     visit: isLost ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
     at,
     left: leftSignalOf(`${id}/${visit} ${hash}`),
-    unknown: snapshot === null,
     call,
   };
 }

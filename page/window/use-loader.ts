@@ -98,5 +98,5 @@ export function useConnectionLoader<T>(
     if (shown.current !== opening) void reload();
     shown.current = opening;
   }, [opening, reload]);
-  return { ...loaded, loading: loaded.loading || connection.unknown, connection };
+  return { ...loaded, connection };
 }

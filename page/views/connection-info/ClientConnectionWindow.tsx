@@ -80,10 +80,10 @@ export default function ClientConnectionWindow() {
   const { t } = useI18n();
   const { clientId = 0, uniqueId, nickname = '' } = useDialogParams('client-connection-info');
   useWindow(t('connInfo.client.titleWithNick', { nickname }));
-  const { call, connected, unknown } = useWindowConnection();
+  const { call, connected } = useWindowConnection();
   useEffect(() => {
-    if (!connected && !unknown) void closeWindow();
-  }, [connected, unknown]);
+    if (!connected) void closeWindow();
+  }, [connected]);
   const { data, error, samples } = useFigures(
     `connection of ${clientId} ${uniqueId}`,
     () => call('connection:get-client-connection-info', { clientId, uniqueId }),

@@ -10,13 +10,13 @@ import { useFigures } from './use-figures';
 export default function ServerConnectionWindow() {
   const { t } = useI18n();
   useWindow(t('connInfo.server.title'));
-  const { call, connected, unknown } = useWindowConnection();
+  const { call, connected } = useWindowConnection();
   const { data, error, samples } = useFigures(
     'server connection',
     () => call('connection:get-server-connection-info'),
     ({ pingMs, packetLossPercent }) => ({ ping: pingMs, loss: packetLossPercent }),
   );
-  if (!connected && !unknown) return <EmptyState>{t('status.disconnected')}</EmptyState>;
+  if (!connected) return <EmptyState>{t('status.disconnected')}</EmptyState>;
   if (!data) return <EmptyState icon={!error && <Spinner />}>{error || t('common.loading')}</EmptyState>;
 
   const now = { ping: data.pingMs, loss: data.packetLossPercent };

@@ -1,8 +1,8 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, screen } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { I18nProvider, setLocale } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, tabs } from '../../testing/server';
+import { showWindow } from '../../testing/views';
 import ClientConnectionWindow from './ClientConnectionWindow';
 import { pingScale, qualityOf, withSample, writtenBytes, writtenClock, writtenCount } from './figures';
 
@@ -39,8 +39,7 @@ test('a failed question leaves the figures, and the window goes with its connect
   const times = { connectedTimeMs: 65_000, idleTimeMs: 0, pingDeviationMs: 1 };
   const answer = { clientId: 2, nickname: 'Kim', address: '', pingMs: 20, ...times, ...stats };
   backEnd.answer('connection:get-client-connection-info', answer);
-  setLocale('en');
-  render(<ClientConnectionWindow />, { wrapper: I18nProvider });
+  showWindow(<ClientConnectionWindow />);
   await act(() => vi.advanceTimersByTimeAsync(10));
   expect(screen.queryAllByText('Hidden')).toHaveLength(1);
   backEnd.answer('connection:get-client-connection-info', () => Promise.reject(new Error('refused')));

@@ -98,7 +98,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
         </>
       }
     >
-      {!connected && !connection.unknown && <ui.Notice kind="warn">{t('invite.notConnected')}</ui.Notice>}
+      {!connected && <ui.Notice kind="warn">{t('invite.notConnected')}</ui.Notice>}
       <ui.Segmented
         label={t('invite.kind')}
         disabled={!connected}
