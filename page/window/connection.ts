@@ -127,12 +127,8 @@ const callTo = (at: Visit): ConnectionCall =>
 export interface WindowConnection {
   /** Null while the window has no server to show. */
   id: string | null;
-  /** The tab's name. */
-  label: string;
   /** Also once the window has lost it. */
   tab: ConnectionTabInfo | undefined;
-  /** A pinned window that stays for what is written there, after its connection has ended. */
-  isLost: boolean;
   /** False also while the connection is being restored. */
   connected: boolean;
   /** Changes with the server, also when the same tab enters another one. */
@@ -171,9 +167,7 @@ export function useWindowConnection(): WindowConnection {
   const call = useMemo(() => callTo(at), [at]);
   return {
     id,
-    label: shownTab?.label ?? '',
     tab: shownTab,
-    isLost,
     connected: tab?.state === 'connected',
     visit: isLost ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
     at,
