@@ -2,18 +2,19 @@ import './forum.css';
 import { useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
 import type { ForumIdentity } from '../../../contract';
-import { useI18n } from '../../../i18n';
+import { t, useI18n } from '../../../i18n';
+import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { readText, writeSetting } from '../../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../../services/profiles/identities';
 import { mainStore, useMainStore } from '../../../store';
 import { Badge, Button, Form, Notice, Row, TextField } from '../../../ui';
+import { prompt } from '../../../window/prompt';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
 import { ServerNicknames } from '../../shared/ServerNicknames';
 import type { Page } from '../page';
 import { Group } from '../rows';
 import { BadgesDialog } from './BadgesDialog';
-import { RedeemDialog } from './RedeemDialog';
 
 function Login() {
   const { t } = useI18n();
@@ -67,11 +68,19 @@ function Account({ identity }: { identity: ForumIdentity }) {
   );
 }
 
+const redeemCode = () =>
+  prompt({
+    title: t('settings.forum.redeemTitle'),
+    label: t('settings.forum.codeLabel'),
+    submitLabel: t('settings.forum.redeem'),
+    signal: UNTIL_ANSWERED,
+    send: (code) => orvaneInvoke('forum:redeem-badge', { code: code.trim() }),
+  });
+
 function Badges({ identity }: { identity: ForumIdentity }) {
   const { t } = useI18n();
-  const [dialog, setDialog] = useState<'configure' | 'redeem' | null>(null);
+  const [configures, setConfigures] = useState(false);
   const badges = identity.badges ?? [];
-  const close = () => setDialog(null);
   return (
     <Group title={t('settings.forum.badges')} description={t('settings.forum.badgesDescription')}>
       <Row className="is-wrapping">
@@ -81,11 +90,10 @@ function Badges({ identity }: { identity: ForumIdentity }) {
         {badges.length === 0 && <span className="yorn-hint">{t('settings.forum.noBadgesEquipped')}</span>}
       </Row>
       <Row>
-        <Button onClick={() => setDialog('configure')}>{t('settings.forum.configure')}</Button>
-        <Button onClick={() => setDialog('redeem')}>{t('settings.forum.redeemCode')}</Button>
+        <Button onClick={() => setConfigures(true)}>{t('settings.forum.configure')}</Button>
+        <Button onClick={redeemCode}>{t('settings.forum.redeemCode')}</Button>
       </Row>
-      {dialog === 'configure' && <BadgesDialog onClose={close} />}
-      {dialog === 'redeem' && <RedeemDialog onClose={close} />}
+      {configures && <BadgesDialog onClose={() => setConfigures(false)} />}
     </Group>
   );
 }
