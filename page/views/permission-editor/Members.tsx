@@ -3,11 +3,11 @@ import type { PermissionGroupClient, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { clientNodes, ownNode, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
-import { Modal } from '../../ui/Modal';
 import { askConfirm, confirmOwnRights } from '../../ui/confirm';
 import { useTree } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
+import { ActionDialog } from '../shared/ActionDialog';
 import { databaseIdIn } from '../../services/permissions/database-id';
 
 const nameOf = ({ nickname, clientDatabaseId }: PermissionGroupClient) => nickname || `Client #${clientDatabaseId}`;
@@ -109,29 +109,18 @@ function AddMember({ onClose, onAdd }: AddMemberProps) {
   const { t } = useI18n();
   const [databaseId, setDatabaseId] = useState('');
   const [uniqueId, setUniqueId] = useState('');
-  const { busy, error, run } = useAction();
   const who = { clientDatabaseId: positiveInteger(databaseId), uniqueId: uniqueId.trim() || undefined };
-
-  async function add() {
-    if (await run(() => onAdd(who))) onClose();
-  }
-
   return (
-    <Modal
+    <ActionDialog
       title={t('permissions.addMemberTitle')}
-      onClose={() => !busy && onClose()}
-      onSubmit={add}
-      footer={
-        <ui.FormButtons
-          label={t('permissions.addMember')}
-          busy={busy}
-          ready={Boolean(who.clientDatabaseId || who.uniqueId)}
-          onCancel={onClose}
-        />
-      }
+      confirmLabel={t('permissions.addMember')}
+      ready={Boolean(who.clientDatabaseId || who.uniqueId)}
+      failureText={t('permissions.addMemberTitle')}
+      written={databaseId || uniqueId}
+      act={() => onAdd(who)}
+      onClose={onClose}
     >
       <p className="yorn-hint">{t('permissions.addMemberHint')}</p>
-      <ui.Notice kind="error">{error}</ui.Notice>
       <ui.TextField
         autoFocus
         inputMode="numeric"
@@ -147,6 +136,6 @@ function AddMember({ onClose, onAdd }: AddMemberProps) {
         value={uniqueId}
         onChange={setUniqueId}
       />
-    </Modal>
+    </ActionDialog>
   );
 }

@@ -8,7 +8,7 @@ import { NotSentYet } from './NotSentYet';
 
 interface Props {
   title: string;
-  icon: string;
+  icon?: string;
   confirmLabel: string;
   danger?: boolean;
   ready?: boolean;
@@ -51,7 +51,10 @@ export function ActionDialog({
   }, [error]);
 
   const mayAct = ready && !obstacle;
-  const submit = () => mayAct && run(() => act().then(onDone), failureText);
+  async function submit() {
+    const isDone = mayAct && (await run(() => act().then(onDone), failureText));
+    if (isDone && fields.current) onClose(); // else another one may be open by now
+  }
   /** What is under way goes on: its failure goes to the log, and what was written waits until it has worked. */
   const cancel = () => {
     if (!busy) giveUp();

@@ -41,12 +41,10 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
   const absence = useAbsence({ at, ...person });
 
   async function poke() {
-    const { pokeSendTarget: asked } = mainStore();
     await orvaneInvoke('connection:poke', { ...person, message, ...at });
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
     if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);
-    if (mainStore().pokeSendTarget === asked) mainStore().clearPokeSendTarget();
   }
 
   return (
