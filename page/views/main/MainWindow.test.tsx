@@ -101,8 +101,9 @@ test('a running recording is saved before the program quits', async () => {
   act(() => backEnd.emit('app:on-quit-confirm'));
   await userEvent.keyboard('{Enter}');
   await waitFor(() => expect(backEnd.sent('app:confirm-quit')).toContainEqual({ quit: true, tray: false }));
-  const order = backEnd.calls.map(({ channel }) => channel).filter((name) => /write-binary|confirm-quit/.test(name));
-  expect(order.slice(-2)).toEqual(['app:write-binary-file', 'app:confirm-quit']);
+  const steps = ['connection:disconnect-all', 'app:show-save-dialog', 'app:write-binary-file', 'app:confirm-quit'];
+  const order = backEnd.calls.map(({ channel }) => channel).filter((name) => steps.includes(name));
+  expect(order.slice(-4)).toEqual(steps);
 });
 
 test('a recording is dropped only when the user says so, not by closing the dialog that saves it', async () => {

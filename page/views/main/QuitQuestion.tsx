@@ -14,8 +14,10 @@ const STAY = { quit: false, tray: false };
 
 async function reply(choice: Partial<typeof STAY>): Promise<void> {
   if (choice.quit) {
-    // A recording exists only in memory until it is saved.
-    if (mainStore().recording) await mainStore().toggleRecording();
+    // A recording exists only in memory until it is saved. Nobody hears what is said until then.
+    const stopped = mainStore().recording && mainStore().toggleRecording();
+    orvaneSend('connection:disconnect-all');
+    await stopped;
     await recordingSettled();
     storeSightings();
   }
