@@ -1,8 +1,7 @@
-import './toolbar.css';
 import { type ComponentProps, type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import { create } from 'zustand';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
-import type { VoiceState, WhisperTarget } from '../../contract';
+import type { VoiceState } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { VideoButtons } from '../../media/VideoButtons';
 import { showViewMenu } from '../../menus/small-menus';
@@ -17,9 +16,10 @@ import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { visitOf } from '../../store/access';
 import { lacksTalkPower } from '../../store/voice';
 import { pushError } from '../../store/event-log';
-import { Button, classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
+import { classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
+import { Audience, serverElsewhere, whisperTitle } from './Audience';
 
 function ToolbarButton({
   icon,
@@ -31,13 +31,6 @@ function ToolbarButton({
       <SpriteIcon id={icon} size={18} />
     </IconButton>
   );
-}
-
-function whisperTitle({ nickname, label, clientIds, channelIds }: WhisperTarget, t: Translate): string {
-  const name = nickname || label;
-  if (!name) return t('toolbar.whisperActive');
-  const isUnheard = clientIds?.length === 0 && channelIds?.length === 0;
-  return isUnheard ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
 }
 
 function microphoneTitle(voice: VoiceState, elsewhere: string | undefined, talkKey: string, t: Translate): string {
@@ -55,10 +48,8 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const isFixed = useMainStore(({ away, activeConnectionId }) => away !== false || !activeConnectionId);
   const recording = useMainStore((state) => state.recording);
   const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
-  const isElsewhere = voice.muted && voice.micElsewhereActive;
-  const speaksOn = useMainStore(({ connections }) => connections.find(({ id }) => id === voice.micConnectionId));
-  const elsewhere = isElsewhere ? speaksOn?.label || speaksOn?.address : undefined;
-  const isSilenced = voice.muted && !isElsewhere;
+  const elsewhere = useMainStore(serverElsewhere);
+  const isSilenced = voice.muted && !elsewhere;
   const isUnheard = useMainStore(lacksTalkPower);
   const fault = useDeviceFault('input') || (isUnheard ? t('toolbar.noTalkPower') : '');
   const isBroken = connected && !voice.muted && fault !== '';
@@ -68,20 +59,12 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         icon={
           isBroken ? 'client-hardware_input_muted' : isSilenced ? 'client-input_muted' : 'client-activate_microphone'
         }
-        label={isBroken ? fault : microphoneTitle(voice, elsewhere, displayBinding(talkKey), t)}
-        className={isElsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
+        label={isBroken ? fault : microphoneTitle(voice, elsewhere?.label, displayBinding(talkKey), t)}
+        className={elsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
         pressed={isSilenced}
         disabled={isFixed}
         onClick={onFirstClick(() => mainStore().toggleMuted().catch(pushError))}
       />
-      {isUnheard && <span className="toolbar-elsewhere yorn-ellipsis">{fault}</span>}
-      {elsewhere && !voice.whisperHeld && (
-        <span className="toolbar-elsewhere yorn-ellipsis">
-          {t(speaksOn?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micElsewhere', {
-            server: elsewhere,
-          })}
-        </span>
-      )}
       <ToolbarButton
         icon={voice.deafened ? 'client-output_muted' : 'client-volume'}
         label={voice.deafened ? t('toolbar.speakerUnmute') : t('toolbar.speakerMute')}
@@ -98,27 +81,6 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         onClick={() => mainStore().toggleRecording()}
       />
     </>
-  );
-}
-
-/** A whisper that was begun in a menu goes on until this ends it, also while it reaches nobody; a key ends its own. */
-function WhisperSign() {
-  const { t } = useI18n();
-  const { whisperHeld, whisperTarget: target, muted, micElsewhereActive } = useMainStore((state) => state.voiceState);
-  const isSilent = useDeviceFault('input') !== '' || (muted && !micElsewhereActive);
-  if (!whisperHeld || !target) return null;
-  const hasKey = Boolean(target.listId);
-  return (
-    <Button
-      className="toolbar-whisper"
-      title={hasKey ? undefined : t('whisper.stop')}
-      disabled={hasKey}
-      onClick={() => mainStore().setWhisper(null).catch(pushError)}
-    >
-      <SpriteIcon id="client-whisper" />
-      <span className="yorn-ellipsis">{isSilent ? t('whisper.silent') : whisperTitle(target, t)}</span>
-      {!hasKey && <span aria-hidden>×</span>}
-    </Button>
   );
 }
 
@@ -207,7 +169,7 @@ export function Toolbar({ showMasterVolume }: { showMasterVolume: boolean }) {
     <div className="toolbar" role="toolbar" aria-label={t('context.view.toolbar')} onContextMenu={onContextMenu}>
       <AwayControl />
       <VoiceButtons connected={connected} />
-      <WhisperSign />
+      <Audience />
       <span className="toolbar-separator" />
       <SubscriptionButton />
       <VideoButtons />

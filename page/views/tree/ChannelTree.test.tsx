@@ -184,7 +184,7 @@ test.each([
   ['user', ['away'], { locallyMuted: true }, 'input_muted_local'],
   ['user', ['input-muted', 'output-muted'], { talking: true }, 'output_muted'],
   ['user', ['channel-commander'], { talking: true }, 'player_commander_on'],
-  ['bot', [], { talking: true, whisperActive: true }, 'player_whisper'],
+  ['bot', [], { talking: true, whispering: true }, 'player_whisper'],
 ] as const)('the icon of a %s with %j and %j', (type, flags, circumstances, icon) => {
   expect(statusIconFor(client(1, '', 1, { type, flags: [...flags] }), circumstances)).toBe(`client-${icon}`);
 });

@@ -7,6 +7,7 @@ import { SpriteIcon } from '../../ui/SpriteIcon';
 import { TitleBarActions } from '../frame/WindowFrame';
 import { useDocumentTitle } from '../../window/use-window';
 import { SmallDialogs } from '../small-dialogs/SmallDialogs';
+import { Audience } from '../toolbar/Audience';
 import { VoiceControl } from '../voice-control/VoiceControl';
 import { ChannelTree } from './ChannelTree';
 
@@ -26,6 +27,9 @@ export default function ChannelTreeWindow() {
           <SpriteIcon id="client-channel_popin" />
         </IconButton>
       </TitleBarActions>
+      <div className="toolbar">
+        <Audience />
+      </div>
       <ChannelTree variant="window" />
       <VoiceControl />
       <SmallDialogs />

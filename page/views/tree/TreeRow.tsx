@@ -96,10 +96,9 @@ export const TreeRow = memo(({ node, depth, contact, collapsed, hint, endRenamin
   const { t } = useI18n();
   const [client, self, spacer] = [isClientNode(node), hasFlag(node, 'self'), looksLikeSpacer(node)];
   const { talking, whispering } = useTalkLamp(node.id);
-  const whisperHeld = useMainStore((state) => self && state.voiceState.whisperHeld);
   const locallyMuted = useMainStore((state) => client && !self && state.clientAudio[clientIdOf(node) ?? 0]?.muted);
   const unread = useMainStore((state) => hasUnread(state, node));
-  const icon = statusIconFor(node, { talking, whisperActive: whispering || whisperHeld, locallyMuted });
+  const icon = statusIconFor(node, { talking, whispering, locallyMuted });
   const parent = Boolean(node.children?.length);
   const name = hasFlag(node, 'align-repetitive') ? node.name : undefined;
 

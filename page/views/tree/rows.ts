@@ -32,11 +32,11 @@ export function repeatedAcross(name: string): string {
 
 interface Circumstances {
   talking?: boolean;
-  whisperActive?: boolean;
+  whispering?: boolean;
   locallyMuted?: boolean;
 }
 
-export function statusIconFor(node: TreeNode, { talking, whisperActive, locallyMuted }: Circumstances = {}): string {
+export function statusIconFor(node: TreeNode, { talking, whispering, locallyMuted }: Circumstances = {}): string {
   if (node.type === 'server') return 'client-server_green';
   const has = (flag: string) => hasFlag(node, flag);
   const lit = talking || has('talking') ? 'on' : 'off';
@@ -53,7 +53,7 @@ export function statusIconFor(node: TreeNode, { talking, whisperActive, locallyM
           [has('away'), 'away'],
           [has('output-muted'), 'output_muted'],
           [has('input-muted'), 'input_muted'],
-          [whisperActive || has('whispering'), 'player_whisper'],
+          [whispering || has('whispering'), 'player_whisper'],
           [has('channel-commander'), `player_commander_${lit}`],
           [true, `player_${lit}`],
         ];
