@@ -29,9 +29,7 @@ async function disconnect(): Promise<void> {
   return mainStore().disconnect();
 }
 
-type Actions = Partial<Record<HotkeyAction, () => Promise<void>>>;
-
-const ACTIONS: Actions = {
+const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
   disconnect,
   disconnectAll: () => mainStore().disconnectAll(),
   // From what is shown: at a second press of a hand that trembles the user is still to be silent.
@@ -44,16 +42,8 @@ const ACTIONS: Actions = {
   toggleChannelCommander,
 };
 
-/** Beside a question, and in windows without the tree, a key may be meant for something else: it lets nobody hear more. */
-const SILENT: Actions = {
-  toggleMute: ACTIONS.muteOn,
-  muteOn: ACTIONS.muteOn,
-  toggleDeafen: () => mainStore().setDeafened(true),
-};
-export const SILENCING = Object.keys(SILENT) as HotkeyAction[];
-
-export function runHotkeyAction(action: HotkeyAction, onlySilences = false): void {
-  (onlySilences ? SILENT : ACTIONS)[action]?.().catch((error) => console.warn(`[hotkeys] ${action} failed`, error));
+export function runHotkeyAction(action: HotkeyAction): void {
+  ACTIONS[action]?.().catch((error) => console.warn(`[hotkeys] ${action} failed`, error));
 }
 
 let handledByEngine: HotkeyAction[] = [];
@@ -73,7 +63,7 @@ export function startGlobalHotkeys(): (() => void)[] {
   return [
     followBindings(configure),
     orvaneOn('voice:on-hotkey-action', ({ action }) =>
-      handledByEngine.filter((id) => id === action).forEach((id) => runHotkeyAction(id)),
+      handledByEngine.filter((id) => id === action).forEach(runHotkeyAction),
     ),
   ];
 }

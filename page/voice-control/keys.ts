@@ -19,7 +19,7 @@ import { hasModal } from '../ui/Modal';
 import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { hasRoute } from '../window/windows';
-import { isHandledGlobally, isSilent, runHotkeyAction, SILENCING } from './actions';
+import { isHandledGlobally, isSilent, runHotkeyAction } from './actions';
 import { whenChanged } from './when-changed';
 import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
@@ -143,12 +143,14 @@ function act({ event, matches, fresh }: Press, actions: HotkeyAction[], onlySile
   lastPress = event.timeStamp;
   // A field that is about to stand may have taken it.
   if (!action || event.defaultPrevented || isHandledGlobally(action)) return;
-  const isOpening = !onlySilences && opens(action);
-  if (isOpening && !isAlone) return ignore(event, 'another key has just been pressed');
+  const isOpening = opens(action);
+  if (isOpening && (onlySilences || !isAlone)) return ignore(event, 'it may have been meant for something else');
   swallow(event);
-  if (!isOpening || !isCharacter(event)) return runHotkeyAction(action, onlySilences);
+  if (!isOpening || !isCharacter(event)) return runHotkeyAction(action);
   setTimeout(() => lastPress === event.timeStamp && runHotkeyAction(action), ALONE_MS);
 }
+
+const SILENCING: HotkeyAction[] = ['toggleMute', 'muteOn', 'toggleDeafen'];
 
 function onPress(press: Press): void {
   if (talk(press) || whisper(press)) return swallow(press.event);

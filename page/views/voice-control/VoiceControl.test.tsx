@@ -223,10 +223,7 @@ test('letters beside an open chat go into its field, and beside a dialog they on
     await settled();
   }
   expect([mainStore().callsToWrite, mainStore().away]).toEqual([calls + 1, false]);
-  expect([backEnd.sent('voice:set-muted'), backEnd.sent('voice:set-deafened')]).toEqual([
-    [true, true],
-    [true, true],
-  ]);
+  expect([backEnd.sent('voice:set-muted'), backEnd.sent('voice:set-deafened')]).toEqual([[true], [true]]);
 
   const button = render(
     <button className="is-silencing" aria-pressed={false} onClick={() => given({ muted: true })} />,
