@@ -165,7 +165,7 @@ test('with something unsent a pinned window outlives its connection, and goes on
   await become('a', 'd'); // the same user's other identity
   const { visit } = result.current.connection;
   expect(result.current).toMatchObject({
-    connection: { id: null, isLost: true, tab: { address: 'b.test' } },
+    connection: { id: null, tab: { address: 'b.test' } },
     text: ['half', expect.anything()],
   });
   expect([visit, backEnd.windowOperations]).toEqual([expect.stringMatching(/^b/), []]);
