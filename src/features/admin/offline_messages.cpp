@@ -22,7 +22,7 @@ json summary(const Ctx& ctx, const Row& row)
 }
 
 // The unique id itself when the server doesn't know whose it is.
-Task<> learn_names(TabRef tab, std::vector<std::string> unique_ids, Later<bool>::Giver done)
+Task<> learn_names(TabRef tab, std::vector<std::string> unique_ids)
 {
     std::vector<Later<Result<Rows>>> answers;
     for (const std::string& unique_id : unique_ids)
@@ -35,7 +35,6 @@ Task<> learn_names(TabRef tab, std::vector<std::string> unique_ids, Later<bool>:
         const std::string name = rows && !rows->empty() ? either(rows->front(), "name", "client_nickname") : "";
         tab->part<Senders>().names[unique_ids[at]] = name.empty() ? unique_ids[at] : name;
     }
-    done(true);
 }
 
 Task<Reply> list_messages(Ctx ctx)
@@ -45,11 +44,8 @@ Task<Reply> list_messages(Ctx ctx)
     for (const Row& row : rows)
         if (const std::string& sender = arg(row, "cluid"); ctx.tab->part<Senders>().names.try_emplace(sender).second)
             unknown.push_back(sender);
-    if (!unknown.empty()) {
-        Later<bool> all;
-        ctx.tab->tasks.spawn(learn_names(ctx.tab, std::move(unknown), all.giver()));
-        co_await within(1s, std::move(all));
-    }
+    if (!unknown.empty())
+        co_await within(1s, ctx.tab->tasks.start(learn_names(ctx.tab, std::move(unknown))));
     json messages = json::array();
     for (const Row& row : rows) {
         json& message = messages.emplace_back(summary(ctx, row));

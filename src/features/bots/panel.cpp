@@ -39,9 +39,8 @@ Task<> ask_player(TabRef tab, std::int64_t database_id)
         take_player(*tab, database_id, row);
 }
 
-Task<> ask_client(TabRef tab, std::int64_t client_id)
+Task<> ask_client(TabRef tab, session::Person bot)
 {
-    const session::Person bot = session::person_with(*tab, client_id);
     const Result<Row> row = co_await session::client_row(*tab, bot);
     const std::int64_t now = session::client_now(*tab, bot).value_or(0);
     if (!row || now <= 0)
@@ -72,7 +71,7 @@ Task<> refresh(TabRef tab, Bot bot)
     if (playlist > 0 && tab->part<TabBots>().tracks.try_emplace(playlist).second)
         co_await load_playlist(tab, playlist);
     if (arg(view, "player_seekable") == "0" || leading_num(view, "player_max_index") <= 0)
-        co_return co_await ask_client(tab, bot.client_id);
+        co_return co_await ask_client(tab, bot);
     const bool is_new = is_title_missing(*tab, view)
         && tab->part<TabBots>().title_lookups.emplace(bot.database_id, num(view, "song_id")).second;
     if (is_new)
@@ -87,8 +86,8 @@ Task<std::optional<Bot>> ask_about(TabRef tab, Bot named, InfoMode mode)
             bot->reference = named.reference;
         return bot;
     };
-    if (const auto client = session::client_now(*tab, named); client && mode == InfoMode::Load && tab->connected())
-        co_await ask_client(tab, *client);
+    if (mode == InfoMode::Load && tab->connected())
+        co_await ask_client(tab, named);
     const std::optional<Bot> bot = find();
     if (bot && tab->connected() && mode == InfoMode::Load)
         co_await load(tab, *bot);
