@@ -190,7 +190,9 @@ export const voiceCommands = {
   'voice:set-incoming-whispers': command(z.object({ heard: flag, exceptions: text.array() })),
   'voice:set-whisper-list': command(SetWhisperListRequestSchema),
   'voice:send-frame': command(z.object({ codec: number, data: bytes })),
-  'voice:start-mic-level-test': command(z.object({ inputDeviceId: text, inputDeviceName: text })),
+  'voice:start-mic-level-test': command(
+    z.object({ inputDeviceId: text, inputDeviceName: text, isHeard: z.boolean().optional() }),
+  ),
   'voice:stop-mic-level-test': command(none),
   'voice:start-recording': command(none),
   'voice:stop-recording': command(

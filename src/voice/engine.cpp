@@ -182,9 +182,13 @@ void Engine::set_device(Direction direction, const std::string& id, const std::s
     emit_state();
 }
 
-void Engine::set_level_test(bool running)
+void Engine::set_level_test(bool running, bool is_heard)
 {
     controls.level_test = running;
+    if (controls.monitor)
+        remove_feed(std::exchange(controls.monitor, nullptr));
+    if (is_heard)
+        add_feed(controls.monitor = std::make_shared<Feed>(""));
     update_threads();
 }
 

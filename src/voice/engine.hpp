@@ -41,7 +41,8 @@ public:
     void apply_prefs(const json& payload, bool always_reopen);
     void set_device(Direction direction, const std::string& id, const std::string& name);
     Task<json> list_devices() { return devices->list(); }
-    void set_level_test(bool running);
+    // `is_heard`: by the user, on their speakers.
+    void set_level_test(bool running, bool is_heard);
 
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return controls.ptt_held; }

@@ -79,6 +79,9 @@ void Transmitter::process_block(const TransmitControls& now, dsp::Block& block, 
     for (float& sample : block)
         sample = dsp::harmless(sample * gain);
     signal->energy += dsp::sum_of_squares(block);
+    if (now.monitor)
+        for (float sample : block)
+            now.monitor->write(std::array{sample, sample});
     clean(now, block, source.ms_since_microphone);
 
     const bool completes_frame = std::exchange(signal->is_half_filled, !signal->is_half_filled);

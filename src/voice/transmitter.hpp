@@ -2,6 +2,7 @@
 #include "voice/activation.hpp"
 #include "voice/denoiser.hpp"
 #include "voice/echo_canceller.hpp"
+#include "voice/feed.hpp"
 #include "voice/recording.hpp"
 #include "voice/sound.hpp"
 #include "voice/voice.hpp"
@@ -21,6 +22,7 @@ struct TransmitControls {
     // said before, to somebody else or to nobody.
     std::uint64_t since_position = 0;
     bool level_test = false;
+    std::shared_ptr<Feed> monitor; // for the user's own ears, untouched
     std::shared_ptr<Sound> sound;
     bool sound_replaces_voice = false;
     std::shared_ptr<Recording> recording;

@@ -121,6 +121,19 @@ TEST_F(Voice, TheLevelTestShowsTheMicrophoneWithoutAServer)
     EXPECT_EQ(state()["talking"], false);
 }
 
+TEST_F(Voice, WhoTestsTheMicrophoneHearsThemselfOnTheChosenSpeakers)
+{
+    auto hears_themself = [&] {
+        sound.speak(tone(2 * frame_size));
+        return loudness(sound.listen(2 * frame_size), 500) > 0.1;
+    };
+    rig.get("voice:start-mic-level-test", {{"isHeard", true}});
+    settle();
+    rig.loop.until(hears_themself);
+    rig.get("voice:start-mic-level-test");
+    EXPECT_FALSE(hears_themself());
+}
+
 TEST_F(Voice, LampsFollowWhoIsHeard)
 {
     const auto ear = connect();

@@ -1,13 +1,12 @@
 import { useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { clamp } from '../../lib/numbers';
-import { useStoredFlag, useStoredNumber } from '../../lib/settings';
+import { useStoredFlag } from '../../lib/settings';
 import { type Devices, isNativeDeviceId, NO_DEVICES } from '../../services/audio/devices';
 import { audioKey } from '../../services/audio/preferences';
 import { Button, classes, Notice, Range, Row } from '../../ui';
 import { useChosenDevice } from './audio-rows';
-import { useMicrophoneLevel, useMonitor } from './level-and-monitor';
+import { useMicrophoneLevel } from './microphone-level';
 import { Group, SwitchRow } from './rows';
 
 /** The user reads the level's 0 to 100 as -50 to +50. */
@@ -31,15 +30,11 @@ export function MicrophoneTest({ devices, threshold, onThreshold }: Props) {
   const source = engineHasDevices ? 'engine' : isListed && !isNativeDeviceId(device.id) ? 'page' : null;
   const testing = wanted && source !== null;
 
-  const level = useMicrophoneLevel(testing ? source : null, device, (failure) => {
+  const monitored = useStoredFlag(audioKey('micTestMonitor'), true);
+  const level = useMicrophoneLevel(testing ? source : null, device, monitored, (failure) => {
     setError(errorText(failure));
     setWanted(false);
   });
-  const monitored = useStoredFlag(audioKey('micTestMonitor'), true);
-  const gain = clamp(useStoredNumber(audioKey('microphoneVolume'), 100), 0, 300) / 100;
-  useMonitor(testing && monitored, device, gain, (failure) =>
-    setError(t('settings.audio.monitorUnavailable', { reason: errorText(failure) })),
-  );
 
   const isOpen = testing && level >= threshold;
   const levelText = isOpen ? t('settings.audio.transmitting') : t('settings.audio.belowThreshold');

@@ -97,7 +97,10 @@ test('the level test follows the engine, and leaving the page closes the microph
   await press('Hotkeys');
   const testCalls = backEnd.calls.filter(({ channel }) => channel.endsWith('mic-level-test'));
   expect(testCalls.slice(-2)).toEqual([
-    { channel: 'voice:start-mic-level-test', payload: { inputDeviceId: 'ma-USB', inputDeviceName: 'USB' } },
+    {
+      channel: 'voice:start-mic-level-test',
+      payload: { inputDeviceId: 'ma-USB', inputDeviceName: 'USB', isHeard: false },
+    },
     { channel: 'voice:stop-mic-level-test', payload: null },
   ]);
 });

@@ -1,32 +1,23 @@
-import { useEffect, useState } from 'react';
-import { orvaneInvoke, orvaneSend } from '../../bridge';
-import { errorText } from '../../bridge/errors';
+import { useEffect } from 'react';
+import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { storedDevice } from '../../services/audio/preferences';
+import { useDeviceFault } from '../../services/audio/device-faults';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { useMonitor } from '../settings/level-and-monitor';
-
-const GAIN = 0.85;
 
 function EchoTest() {
   const { t } = useI18n();
   const active = useMainStore((state) => state.echoTestActive);
-  const [error, setError] = useState('');
+  const fault = useDeviceFault('input');
   const close = () => mainStore().setEchoTestOpen(false);
 
-  useMonitor(active, storedDevice('input'), GAIN, (failure) => {
-    setError(errorText(failure));
-    mainStore().setEchoTestActive(false);
-  });
-  useEffect(() => {
-    if (!active) return;
-    setError('');
-    // Meanwhile the engine sends nothing: the test is for the user's own ears.
-    orvaneInvoke('voice:start-mic-level-test', { inputDeviceId: '', inputDeviceName: '' }).catch(() => {});
-    return () => orvaneSend('voice:stop-mic-level-test');
-  }, [active]);
+  // The engine sends nothing from the opening on: the test is for the user's own ears.
+  useEffect(
+    () => orvaneSend('voice:start-mic-level-test', { inputDeviceId: '', inputDeviceName: '', isHeard: active }),
+    [active],
+  );
+  useEffect(() => () => orvaneSend('voice:stop-mic-level-test'), []);
 
   return (
     <Modal
@@ -43,7 +34,7 @@ function EchoTest() {
       }
     >
       <p>{t('echoTest.hint')}</p>
-      <Notice kind="error">{error}</Notice>
+      <Notice kind="error">{fault}</Notice>
     </Modal>
   );
 }

@@ -26,11 +26,11 @@ beforeEach(async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   await startConnected();
   render(
-    <>
+    <I18nProvider>
       <VoiceControl />
       <ContextMenuHost />
       <input />
-    </>,
+    </I18nProvider>,
   );
 });
 
@@ -68,6 +68,16 @@ test('back in the window the first press talks, although the web view takes it f
   fireEvent.focus(window);
   fireEvent.keyDown(window, { ...SPACE, repeat: true });
   expect(await holds()).toEqual([true, false, true]);
+});
+
+test('nobody else hears the user from the opening of the echo test on', async () => {
+  act(() => mainStore().setEchoTestOpen(true));
+  fireEvent.click(await screen.findByRole('button', { name: 'Starten' }));
+  await screen.findByRole('button', { name: 'Stoppen' });
+  expect(backEnd.sent('voice:start-mic-level-test')).toMatchObject([{ isHeard: false }, { isHeard: true }]);
+  expect(backEnd.sent('voice:stop-mic-level-test')).toEqual([]);
+  act(() => mainStore().setEchoTestOpen(false));
+  expect(backEnd.sent('voice:stop-mic-level-test')).toHaveLength(1);
 });
 
 test('talking ends with its key, whatever that types by then', async () => {

@@ -21,14 +21,19 @@ struct Audio {
 
     std::shared_ptr<voice::Engine> engine;
     SpatialKeeper spatial_keeper = [](const json*) { return std::nullopt; };
-    std::set<std::string> level_test_windows;
+    std::map<std::string, bool> level_tests; // by window: whether the user hears themself there
 };
 
-void set_level_test(App& app, const std::string& window, bool running)
+void tell_of_level_tests(App& app)
 {
-    std::set<std::string>& windows = app.part<Audio>().level_test_windows;
-    running ? void(windows.insert(window)) : void(windows.erase(window));
-    engine(app).set_level_test(!windows.empty());
+    const auto& tests = app.part<Audio>().level_tests;
+    engine(app).set_level_test(!tests.empty(), std::ranges::any_of(tests, [](const auto& it) { return it.second; }));
+}
+
+void stop_level_test(App& app, const std::string& window)
+{
+    if (app.part<Audio>().level_tests.erase(window) > 0)
+        tell_of_level_tests(app);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
@@ -38,8 +43,8 @@ void on_window(App& app, const desktop::WindowEvent& event)
         return;
     keep_keys(app, event);
     const bool is_gone = event.kind == LoadStarted || event.kind == PageCrashed || event.kind == Destroyed;
-    if (is_gone && app.part<Audio>().level_test_windows.contains(event.label))
-        set_level_test(app, event.label, false);
+    if (is_gone)
+        stop_level_test(app, event.label);
 }
 
 // Null where the tabs were given another voice.
@@ -140,7 +145,8 @@ void start_level_test(const Ctx& ctx, const json& payload)
     const std::string id = text(payload, "inputDeviceId");
     if (!id.empty() && id != engine(ctx).prefs().input.id)
         engine(ctx).set_device(Direction::Input, id, text(payload, "inputDeviceName"));
-    set_level_test(*ctx.app, ctx.window, true);
+    ctx.app->part<Audio>().level_tests[ctx.window] = boolean(payload, "isHeard");
+    tell_of_level_tests(*ctx.app);
 }
 
 // Preferences
@@ -292,7 +298,7 @@ const Commands commands = {
     // No capture takes the microphone away here, and what is lost is opened anew by itself.
     {"voice:recover-capture-after-media", [] {}},
     {"voice:start-mic-level-test", start_level_test},
-    {"voice:stop-mic-level-test", [](const Ctx& ctx) { set_level_test(*ctx.app, ctx.window, false); }},
+    {"voice:stop-mic-level-test", [](const Ctx& ctx) { stop_level_test(*ctx.app, ctx.window); }},
     {"voice:get-persisted-audio-preferences", [](const Ctx& ctx) { return to_json(engine(ctx).prefs()); }},
     {"voice:apply-audio-settings", apply_settings},
     {"voice:apply-startup-preferences",
