@@ -11,10 +11,11 @@ class Watcher {
   observe() {}
   disconnect() {}
 }
+vi.stubGlobal('IntersectionObserver', Watcher);
+keepAim();
 const place = (top: number) => ({ left: 0, right: 80, top, bottom: top + 20 }) as DOMRect;
 
 test('a double click opens the row on which it began, and none that has only just come under the pointer', () => {
-  vi.stubGlobal('IntersectionObserver', Watcher);
   const now = vi.spyOn(performance, 'now');
   let time = 0;
   const pass = (ms: number) => now.mockReturnValue((time += ms));
@@ -28,7 +29,6 @@ test('a double click opens the row on which it began, and none that has only jus
     row.addEventListener('dblclick', () => opened(row.innerHTML));
   }
   document.elementFromPoint = (_, y) => order[Math.floor(y / 20)] ?? null;
-  keepAim();
 
   const fire = (type: string, clientY: number, detail = 0) =>
     order[Math.floor(clientY / 20)].dispatchEvent(new MouseEvent(type, { clientX: 5, clientY, detail, bubbles: true }));
@@ -78,4 +78,34 @@ test('a double click opens the row on which it began, and none that has only jus
   fire('mousedown', 5, 2);
   fire('dblclick', 5, 2);
   expect(opened).not.toHaveBeenCalled();
+});
+
+test('a tab that has only just come under the pointer is neither chosen nor closed', () => {
+  document.body.innerHTML = '<div role="tablist"><div>One</div><div>Two</div><div>Three</div></div>';
+  const tabs = [...document.querySelectorAll('[role=tablist] > div')];
+  let shown = tabs;
+  const clicked = vi.fn();
+  for (const tab of tabs) {
+    tab.getBoundingClientRect = () => place(20 * shown.indexOf(tab));
+    tab.addEventListener('click', () => clicked(tab.innerHTML));
+  }
+  document.elementFromPoint = () => shown[1];
+  const now = vi.spyOn(performance, 'now').mockReturnValue(100_000);
+  const fire = (type: string, detail = 0) =>
+    shown[1].dispatchEvent(new MouseEvent(type, { clientX: 5, clientY: 25, detail, bubbles: true }));
+  const click = () => {
+    fire('mousedown', 1);
+    fire('click', 1);
+  };
+  fire('pointerover');
+  click();
+  now.mockReturnValue(110_000);
+  shown = tabs.slice(1);
+  report();
+  now.mockReturnValue(110_300);
+  click();
+  fire('click'); // by a key
+  now.mockReturnValue(111_000);
+  click();
+  expect(clicked.mock.calls.flat()).toEqual(['Two', 'Three', 'Three']);
 });

@@ -2,7 +2,8 @@ import { ignore } from './ignore';
 
 /** So long it takes to see that another row has come under the pointer. */
 const REACTION_MS = 500;
-const ROWS = 'li, [role="listitem"], [role="option"], [role="row"], [role="treeitem"]';
+const TABS = '[role="tablist"] > *';
+const ROWS = `li, [role="listitem"], [role="option"], [role="row"], [role="treeitem"], ${TABS}`;
 
 const rowOf = (target: unknown) => (target instanceof Element ? target.closest(ROWS) : null);
 const isAt = (one: DOMRect, other: DOMRect) => Math.abs(one.left - other.left) < 1 && Math.abs(one.top - other.top) < 1;
@@ -10,6 +11,7 @@ const isAt = (one: DOMRect, other: DOMRect) => Math.abs(one.left - other.left) <
 /**
  * People and songs come and go while somebody is about to open a row, and who opens a channel enters it with an open
  * microphone. So a double click opens the row on which it began, and none that has only just come under the pointer.
+ * Nor does a click choose or close such a tab: one before it has gone.
  */
 export function keepAim(): void {
   let pointer = { x: 0, y: 0 };
@@ -58,15 +60,20 @@ export function keepAim(): void {
     if (event.detail === 1) pressed = { row: rowOf(event.target), after: now - changedAt };
     actedAt = now;
   };
-  const onDoubleClick = (event: MouseEvent) => {
+  const judge = (event: MouseEvent) => {
     if (rowOf(event.target) !== pressed.row) ignore(event, 'it began on another row');
     else if (pressed.after < REACTION_MS)
       ignore(event, `its row had come there ${Math.round(pressed.after)} ms before`);
   };
+  const onClick = (event: MouseEvent) => {
+    if (event.detail === 1 && rowOf(event.target)?.matches(TABS)) judge(event);
+  };
   const onOther = () => void (actedAt = performance.now());
   window.addEventListener('pointerover', onPointer, true);
   window.addEventListener('mousedown', onPress, true);
-  window.addEventListener('dblclick', onDoubleClick, true);
+  window.addEventListener('dblclick', judge, true);
+  window.addEventListener('click', onClick, true);
+  window.addEventListener('auxclick', onClick, true);
   window.addEventListener('wheel', onOther, { capture: true, passive: true });
   window.addEventListener('keydown', ({ repeat }) => repeat || onOther(), true);
 }
