@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
 import * as ui from '../../ui';
 import { useServerInfo } from '../../window/connection';
+import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
@@ -24,7 +25,7 @@ export default function PermissionEditor() {
   useWindow(t('permissions.windowTitle'));
 
   const chosen = useSubject();
-  const { tab, target, groups, group, channel, subject, selection, awaitsClient, showsMembers, busy, error } = chosen;
+  const { tab, target, groups, group, channel, subject, awaitsClient, showsMembers, busy, error } = chosen;
   const { connected } = groups.connection;
   const [search, setSearch] = useState('');
   const [assignedOnly, setAssignedOnly] = useState(false);
@@ -54,14 +55,15 @@ export default function PermissionEditor() {
   }, [catalog.data, assignedOnly, values, showsAll, tab, search]);
   const count = subject ? shown.size : 0;
 
-  const title =
-    group?.name ??
-    channel?.name ??
-    (selection.clientDatabaseId ? t('permissions.activeDbId', { id: selection.clientDatabaseId }) : undefined);
+  const { clientDatabaseId: id = 0 } = chosen.selection;
+  const client = useConnectionLoader((call) => call('connection:get-client-db-info', { clientDatabaseId: id }), [id], {
+    when: id > 0,
+  });
+  const person = id > 0 && ui.joined(client.data?.nickname, t('permissions.activeDbId', { id }));
   const facts = ui.joined(
     group && t('permissions.groupId', { id: group.id }),
     group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),
-    hasClient(tab) && channel && t('permissions.activeDbId', { id: selection.clientDatabaseId ?? 0 }),
+    channel && person,
     channel && t('permissions.channelId', { id: channel.id }),
     permissions.loading && t('permissions.loadingValues'),
     permissions.data && t('permissions.assignedCount', { count: values.size }),
@@ -87,7 +89,7 @@ export default function PermissionEditor() {
           {error || catalog.error}
         </ui.Notice>
         <ui.Row>
-          <ui.TwoLines name={title ?? t(TABS[tab])}>
+          <ui.TwoLines name={group?.name ?? channel?.name ?? (person || t(TABS[tab]))}>
             {subject ? facts : t(awaitsClient ? 'common.loading' : 'permissions.selectLeft')}
           </ui.TwoLines>
           {group && (

@@ -152,9 +152,6 @@ function ClientForm({ of: { selection, busy, loadClient } }: Props) {
       <ui.Button type="submit" disabled={busy || (!ids.clientDatabaseId && !ids.clientId)}>
         {t('permissions.load')}
       </ui.Button>
-      <span className="yorn-hint">
-        {databaseId ? t('permissions.activeDbId', { id: databaseId }) : t('permissions.noClientLoaded')}
-      </span>
     </ui.Form>
   );
 }

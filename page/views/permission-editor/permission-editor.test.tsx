@@ -93,10 +93,11 @@ test('a switch that is set to off can be taken away without turning it on first'
 
 test('opened again on the same client, it leads back to them', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 102 });
+  backEnd.answer('connection:get-client-db-info', { clientDatabaseId: 102, nickname: 'Sam' });
   await open('&tab=client&clientId=5');
   await press('Channel groups', 'tab');
   await act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
-  await screen.findAllByText('Client #102 in the database');
+  await screen.findByText(/^Sam.*Client #102 in the database$/);
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Client');
 });
 
