@@ -29,9 +29,10 @@ test('where the desktop gives the new window no keyboard, the keys come back', a
   window.addEventListener('keydown', ({ key }) => heard.push(key));
   document.body.innerHTML = '';
   await typeAhead(Promise.resolve());
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'm', bubbles: true }));
-  expect(heard).toEqual([]);
+  const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  [' ', 'm', ' '].forEach(press);
+  expect(heard).toEqual([' ']); // who holds it talks; behind a letter it belongs to the text
   vi.advanceTimersByTime(2000);
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', bubbles: true }));
-  expect(heard).toEqual(['m', 'n']);
+  press('n');
+  expect(heard).toEqual([' ', 'm', ' ', 'n']);
 });

@@ -14,6 +14,7 @@ const PATIENCE_MS = 1500;
 
 let ahead: KeyboardEvent[] = [];
 let isOpening = false;
+let isTyping = false;
 let isAheadWanted = false;
 
 const endAhead = () => void (isOpening = false);
@@ -30,6 +31,7 @@ function pressed({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): st
 export async function typeAhead<T>(opening: Promise<T>): Promise<T> {
   ahead = [];
   isOpening = true;
+  isTyping = false;
   isAheadWanted = false;
   const mine = ahead;
   try {
@@ -58,13 +60,14 @@ function passAhead(): void {
   );
 }
 
-/** Before anything else hears of them. Some come when the window has lost the keyboard. The space bar goes on talking. */
+/** Before anything else hears of them. Some come when the window has lost the keyboard. A space alone goes on talking. */
 export function passKeysAhead(): void {
   window.addEventListener(
     'keydown',
     (event) => {
       const key = pressed(event);
-      if (!isOpening || !key || key === ' ') return;
+      if (!isOpening || !key || (key === ' ' && !isTyping)) return;
+      isTyping = true;
       ahead.push(event);
       passAhead();
       event.preventDefault();
@@ -98,7 +101,7 @@ function press(key: string): void {
 
 /** Windows that begin with a field to type into, and have the focus there as soon as they stand. */
 export const hasFirstField = (hash: string) =>
-  /^#(connect|profile-create|permission-group-(create|rename)|dialog\/(bot-add-song|admin-tool.*mode=\w+Form))/.test(
+  /^#(connect|profile-create|channel-edit.*mode=create|permission-group-(create|rename)|dialog\/(bot-add-song|admin-tool.*mode=\w+Form))/.test(
     hash,
   );
 
