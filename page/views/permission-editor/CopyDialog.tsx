@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { FormButtons, Notice, Select } from '../../ui';
+import { Select } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
-import { Modal } from '../../ui/Modal';
-import { useAction } from '../../window/use-action';
+import { ActionDialog } from '../shared/ActionDialog';
 
 interface Props {
   source: PermissionGroupInfo;
@@ -21,28 +20,27 @@ export function CopyDialog({ source, groups, signal, onClose, onCopy }: Props) {
   const others = groups.filter(({ id }) => id !== source.id);
   // None at first: it loses the permissions that it has, and next to a new group mostly stands the administrators'.
   const [target, setTarget] = useState('');
-  const { busy, error, run } = useAction();
+  const chosen = others.find(({ id }) => String(id) === target);
+  const title = t('permissions.copyTitle');
 
   async function copy() {
-    const chosen = others.find(({ id }) => String(id) === target);
-    if (!chosen) return;
-    const title = t('permissions.copyTitle');
-    const message = t('permissions.copyConfirm', { source: source.name, target: chosen.name });
-    if (!(await askConfirm({ title, message, confirmLabel: t('common.replace'), danger: true, signal }))) return;
-    if (await run(() => onCopy(chosen.id))) onClose();
+    const message = t('permissions.copyConfirm', { source: source.name, target: chosen!.name });
+    const isMeant = await askConfirm({ title, message, confirmLabel: t('common.replace'), danger: true, signal });
+    return isMeant && onCopy(chosen!.id);
   }
 
   return (
-    <Modal
-      title={t('permissions.copyTitle')}
-      onClose={() => !busy && onClose()}
-      onSubmit={copy}
-      footer={<FormButtons label={t('common.copy')} busy={busy} ready={target !== ''} onCancel={onClose} />}
+    <ActionDialog
+      title={title}
+      confirmLabel={t('common.copy')}
+      ready={chosen !== undefined}
+      failureText={title}
+      written={`${source.name} → ${chosen?.name}`}
+      act={copy}
+      onClose={onClose}
     >
-      <Notice kind="error">{error}</Notice>
       <Select
         label={`${source.name} → ${t('permissions.targetGroup')}`}
-        disabled={busy}
         value={target}
         options={[
           { value: '', label: '—', disabled: true },
@@ -50,6 +48,6 @@ export function CopyDialog({ source, groups, signal, onClose, onCopy }: Props) {
         ]}
         onChange={setTarget}
       />
-    </Modal>
+    </ActionDialog>
   );
 }
