@@ -10,7 +10,7 @@ import { RedeemKeyFields, useRedeeming } from '../privilege-keys/RedeemKeyForm';
 
 function FirstAdmin({ connectionId }: { connectionId: string }) {
   const { t } = useI18n();
-  const action = useAction();
+  const action = useAction('', { about: t('privilegeKey.useTitle') });
   const at = visitOf(connectionId);
   const typing = useRedeeming(action, (token) => orvaneInvoke('connection:use-privilege-key', { token, ...at }));
   const close = () => mainStore().dismissPrivilegeKeyPrompt(connectionId);
@@ -19,13 +19,12 @@ function FirstAdmin({ connectionId }: { connectionId: string }) {
       title={t('privilegeKey.useTitle')}
       icon="client-permission_server_groups"
       width={500}
-      onClose={() => action.busy || close()}
+      onClose={close}
       onSubmit={async () => (await typing.redeem()) && close()}
       footer={
         <FormButtons
           label={t(action.busy ? 'common.loading' : 'privilegeKey.redeem')}
-          busy={action.busy}
-          ready={typing.token.trim() !== ''}
+          ready={!action.busy && typing.token.trim() !== ''}
           onCancel={close}
         />
       }

@@ -7,7 +7,7 @@ import { fillIn, press, showWindow } from '../../testing/views';
 import { FirstAdminDialog } from '../main/FirstAdminDialog';
 import PrivilegeKeysWindow from './PrivilegeKeysWindow';
 
-test('a new server asks for its key once, while it is shown, and says when the key is wrong', async () => {
+test('a new server asks for its key once, while it is shown, says when the key is wrong, and can be left', async () => {
   await startConnected();
   showWindow(<FirstAdminDialog />);
   const ask = (connectionId: string) =>
@@ -21,7 +21,12 @@ test('a new server asks for its key once, while it is shown, and says when the k
   await press('Redeem');
   await screen.findByText('Wrong privilege key, please check it.');
   expect(backEnd.sent('connection:use-privilege-key')).toEqual([{ token: 'wrong', connectionId: 'a' }]);
+  const answer = lateAnswer();
+  backEnd.answer('connection:use-privilege-key', answer.ask);
+  await press('Redeem');
   await press('Cancel');
+  expect(screen.queryByText('Become server admin')).toBeNull();
+  await act(async () => answer.give(null));
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   await screen.findByText('Become server admin');
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a')));
