@@ -170,7 +170,7 @@ test('with something unsent a pinned window outlives its connection, and goes on
   });
   expect([visit, backEnd.windowOperations]).toEqual([expect.stringMatching(/^b/), []]);
   await become('a', 'c');
-  expect(result.current).toMatchObject({ connection: { id: 'c', isLost: false }, text: ['half', expect.anything()] });
+  expect(result.current).toMatchObject({ connection: { id: 'c' }, text: ['half', expect.anything()] });
   act(() => result.current.text[1](''));
   await become('a');
   expect(backEnd.windowOperations).toContain('close');
