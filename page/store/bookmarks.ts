@@ -10,7 +10,7 @@ import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../serv
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
 import { channelNodes, nicknameOf, ownNode, pathTo } from '../services/tree/nodes';
 import { openDialog } from '../window/dialogs';
-import { get, isAnywhere, isUp, set, visitOf } from './access';
+import { get, isAnywhere, isConnected, isUp, set, visitOf } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 
@@ -134,6 +134,7 @@ async function goTo(connectionId: string, link: ConnectLink): Promise<void> {
   if (privilegeKey) await openDialog('privilege-key-use', { token: privilegeKey, ...visitOf(connectionId) });
   const channel = defaultChannel && channelNamed(defaultChannel);
   if (channel) await get().joinChannel(channel.id, channelPassword ?? undefined);
+  else if (defaultChannel && isConnected()) pushError(t('error.targetChannelMissing'), defaultChannel);
 }
 
 export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {

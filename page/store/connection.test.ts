@@ -378,6 +378,8 @@ describe('when connected', () => {
     await mainStore().applyConnectUrl({ address: address.toUpperCase(), defaultChannel: 'Lobby/Games/Chess' });
     expect(backEnd.sent('connection:connect')).toEqual([]);
     expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-6' }]);
+    await mainStore().applyConnectUrl({ address, defaultChannel: 'Gone' });
+    expect(mainStore().eventLog[0].text).toContain('Gone');
 
     const { connectionId } = here();
     await mainStore().applyConnectUrl({ address, privilegeKey: 'k' });
