@@ -111,21 +111,12 @@ async function setWhisper(target: WhisperTarget | null): Promise<void> {
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
 }
 
-const WHISPER_ERRORS: Record<string, string | undefined> = {
-  list_empty: 'event.whisperListEmpty',
-  targets_unresolved: 'event.whisperUnresolved',
-  no_server_targets: 'event.whisperNobodyThere',
-  mic_muted: 'event.whisperMicMuted',
-  groups: 'whisperLists.groupsNote',
-  paused: 'event.whisperPaused',
-};
-
+/** Why a list is empty stands in the page's own lists. */
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
-  const { whisperTarget } = get().voiceState;
-  const list = loadWhisperLists().find(({ id }) => id === whisperTarget?.listId);
-  const isOfGroups = list?.targetMode === 'groups';
-  const emptyBecause = isOfGroups ? 'groups' : list?.targets.length ? 'no_server_targets' : code;
-  const known = WHISPER_ERRORS[code === 'list_empty' ? emptyBecause : code];
-  const text = known ? t(known) : message;
+  const list = loadWhisperLists().find(({ id }) => id === get().voiceState.whisperTarget?.listId);
+  const hasTargets = Boolean(list?.targets.length);
+  const emptyBecause =
+    list?.targetMode === 'groups' ? 'whisperLists.groupsNote' : hasTargets && 'event.whisperNobodyThere';
+  const text = code === 'list_empty' ? t(emptyBecause || 'event.whisperListEmpty') : message;
   if (text) pushLocalEvent(text, 'warn');
 }

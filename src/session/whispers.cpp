@@ -289,7 +289,7 @@ void tell_of_whisper(Directory& directory)
     const bool is_shown = sender && newest && newest->is_shown();
     const bool is_paused = is_shown && newest->tab.lock() != directory.active_tab();
     if (!std::exchange(whispers.is_paused, is_paused) && is_paused)
-        warn(directory, {{"code", "paused"}});
+        warn(directory, {{"code", "paused"}, {"message", directory.texts.t("event.whisperPaused")}});
     if (!is_shown || newest->tab.lock() != sender)
         return;
     Wish& wish = *newest;
