@@ -117,14 +117,6 @@ let isAside = false;
 const isCharacter = (event: Partial<KeyboardEvent>) =>
   event.key?.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
 
-/** Letters beside an open chat are meant for it. The field gets the focus before the letter arrives. */
-function takeAsText(): boolean {
-  // Also one that was asked for and isn't drawn yet.
-  const hasChat = mainStore().sidePanelView === 'chat';
-  if (hasChat) mainStore().callToWrite();
-  return hasChat;
-}
-
 /** Whether others hear or see the user again by it. */
 function opens(action: HotkeyAction): boolean {
   const { away, voiceState } = mainStore();
@@ -157,7 +149,9 @@ function onPress(press: Press): void {
   const isLetter = isCharacter(press.event) && press.place !== 'Space';
   const isCovered = isLetter && (hasModal() || document.querySelector('[role="menu"]') !== null);
   if (isAside || isCovered) act(press, SILENCING, true);
-  else if (!isLetter || !takeAsText()) act(press, PRESS_ACTIONS);
+  // Meant for the chat, also for one that isn't drawn yet. Its field gets the focus before the letter arrives.
+  else if (isLetter && mainStore().sidePanelView === 'chat') mainStore().callToWrite();
+  else act(press, PRESS_ACTIONS);
 }
 
 /** A modifier that is down for a whisper or to talk need not be meant for the next key. */

@@ -161,7 +161,7 @@ void InputOrder::go_on()
         const bool trembles = is_drawn(*waiting.front()) && is_near_press(*waiting.front());
         if (trembles && !press->can_drag)
             return ask_page();
-        const auto event = std::move(waiting.front());
+        auto event = std::move(waiting.front());
         waiting.pop_front();
         if (trembles && *press->can_drag)
             continue;
@@ -177,20 +177,9 @@ void InputOrder::go_on()
             new_clicks = std::min(new_clicks + 1, 2);
         }
         hand_on(event.get());
+        if (event->type == GDK_MOTION_NOTIFY)
+            last_move = std::move(event);
     }
-}
-
-void InputOrder::point_again()
-{
-    const std::unique_ptr<GdkEvent, Free> event(gdk_event_new(GDK_MOTION_NOTIFY));
-    GdkEventMotion& motion = event->motion;
-    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(view)));
-    motion.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(view)));
-    gdk_window_get_device_position_double(motion.window, pointer, &motion.x, &motion.y,
-                                          reinterpret_cast<GdkModifierType*>(&motion.state));
-    gdk_device_get_position_double(pointer, nullptr, &motion.x_root, &motion.y_root);
-    gdk_event_set_device(event.get(), pointer);
-    hand_on(event.get());
 }
 
 void InputOrder::hand_on(GdkEvent* event)

@@ -23,7 +23,7 @@ public:
     InputOrder(const InputOrder&) = delete;
 
     // As if the pointer had moved to where it is.
-    void point_again();
+    void point_again() { hand_on(last_move.get()); }
 
 private:
     struct Free {
@@ -44,6 +44,7 @@ private:
     std::function<bool()> is_there; // nothing once it was
     const Loop::Time made_at = Loop::here().now();
     std::deque<std::unique_ptr<GdkEvent, Free>> waiting;
+    std::unique_ptr<GdkEvent, Free> last_move{gdk_event_new(GDK_NOTHING)};
     bool is_handing_on = false;
     bool has_new_keys = false; // since a mark came back
     int new_clicks = 0; // presses and releases that the page may not have had yet
