@@ -61,8 +61,7 @@ export const connectionSlice = {
   },
   async disconnect(connectionId?: string): Promise<void> {
     connectionId ??= get().activeConnectionId ?? undefined;
-    const lost = brokenOff(connectionId);
-    if (lost && !(await confirmLeaving(lost))) return;
+    if (brokenOff(connectionId) && !(await confirmLeaving(connectionId))) return;
     const { connections, activeConnectionId } = get();
     const stillHere = sameConnection();
     const asked = orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
@@ -78,8 +77,7 @@ export const connectionSlice = {
     }
   },
   async disconnectAll(): Promise<void> {
-    const lost = brokenOff();
-    if (lost && !(await confirmLeaving(lost))) return;
+    if (brokenOff() && !(await confirmLeaving())) return;
     const stillHere = sameConnection();
     set({ disconnectNotice: null, furtherNotices: [] });
     await orvaneInvoke('connection:disconnect-all');

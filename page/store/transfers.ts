@@ -18,7 +18,7 @@ export function takeTransfer(transfer: Transfer): void {
 }
 
 /** Names those that end with that connection, or with all; "" when there are none. */
-export function brokenOff(connectionId?: string | null): string {
+export function brokenOff(connectionId?: string): string {
   const known = [...transfers.values()].filter((one) => !connectionId || one.connectionId === connectionId);
   const running = known.filter(({ status }) => status === 'running');
   const lost = running.length > 0 ? running : known;
@@ -27,11 +27,8 @@ export function brokenOff(connectionId?: string | null): string {
   return lost.length > 0 ? `${t('desktop.closeConfirmTransfers')} ${names.join(', ')}` : '';
 }
 
-export const confirmLeaving = (message: string): Promise<boolean> =>
-  askConfirm({
-    title: t('tabs.disconnectTitle'),
-    message,
-    confirmLabel: t('tabs.disconnectTitle'),
-    danger: true,
-    signal: UNTIL_ANSWERED,
-  });
+export function confirmLeaving(connectionId?: string): Promise<boolean> {
+  const title = t('tabs.disconnectTitle');
+  const message = brokenOff(connectionId);
+  return askConfirm({ title, message, confirmLabel: title, danger: true, signal: UNTIL_ANSWERED });
+}

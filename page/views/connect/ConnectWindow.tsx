@@ -18,6 +18,7 @@ import {
   LONGEST_NICKNAME,
 } from '../../services/profiles/nickname';
 import { mainStore, useMainStore } from '../../store';
+import { tabOf } from '../../store/access';
 import { askForNickname } from '../../store/connection';
 import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
 import {
@@ -80,11 +81,8 @@ export default function ConnectWindow() {
   const { data: start } = useLoader(fetchStart);
   const opening = useOpening();
   // For which the window was opened: another one may come to the front, or this one lose its server.
-  const tab = useMemo(() => {
-    const { connections, activeConnectionId } = mainStore();
-    return connections.find(({ id }) => id === activeConnectionId);
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [opening, start]);
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  const tab = useMemo(() => tabOf(mainStore().activeConnectionId), [opening, start]);
   if (!start) return <EmptyState>{t('connect.loading')}</EmptyState>;
   return <ConnectForm key={tab?.ended && tab.id} start={start} tab={tab} />;
 }
