@@ -1,10 +1,8 @@
 #include "platform/updates.hpp"
 
 #include "base/payload.hpp"
-#include "base/text.hpp"
 #include "base/url.hpp"
 #include "i18n/i18n.hpp"
-#include "platform/paths.hpp"
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
 

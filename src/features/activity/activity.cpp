@@ -261,11 +261,6 @@ Task<Reply> set_settings(Ctx ctx, json payload)
     co_return outcome ? Reply(nullptr) : fail(outcome.error());
 }
 
-Task<Reply> get_current(Ctx ctx)
-{
-    co_return decode(encode(co_await current(ctx.app)));
-}
-
 void start(App& app)
 {
     app.part<State>().prefs = read_prefs(app.store);
@@ -294,7 +289,7 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
 const Commands commands = {
     {"activity:get-settings", [](const Ctx& ctx) { return ctx.app->part<State>().prefs.to_json(); }},
     {"activity:set-settings", set_settings},
-    {"activity:get-current", get_current},
+    {"activity:get-current", [](Ctx ctx) -> Task<Reply> { co_return decode(encode(co_await current(ctx.app))); }},
 };
 
 const Feature feature = {

@@ -72,11 +72,6 @@ Task<Reply> log_out(Ctx ctx)
     co_return nullptr;
 }
 
-Task<Reply> sync_badges(const Ctx& ctx)
-{
-    return account(ctx).act({{"action", "sync"}}, false);
-}
-
 Task<Reply> redeem_badge(Ctx ctx, json payload)
 {
     const std::string code = trimmed(text(payload, "code"));
@@ -126,7 +121,7 @@ const Commands commands = {
      [](const Ctx& ctx, const json& payload) {
          return account(ctx).has_signed(text(payload, "payload"), text(payload, "signature"));
      }},
-    {"forum:sync-badges", sync_badges},
+    {"forum:sync-badges", [](const Ctx& ctx) { return account(ctx).act({{"action", "sync"}}, false); }},
     {"forum:redeem-badge", redeem_badge},
     {"forum:equip-badges", equip_badges},
 };

@@ -2,7 +2,6 @@
 #include "base/system.hpp"
 #include "features/app.hpp"
 #include "features/info/commands.hpp"
-#include "link/refusals.hpp"
 #include "runtime/wait.hpp"
 #include "session/chat.hpp"
 #include "session/node_ids.hpp"

@@ -31,16 +31,6 @@ Reply select_node(const Ctx& ctx, const json& payload)
     return json(ctx.tab->part<TabInfo>().selected = id_text(payload, "nodeId"));
 }
 
-Reply get_user_info(const Ctx& ctx, const json& payload)
-{
-    return ctx.tab ? shown_user(*ctx.tab, id_text(payload, "userId")) : json();
-}
-
-Reply get_channel_info(const Ctx& ctx, const json& payload)
-{
-    return ctx.tab ? model::channel_info(ctx.tab->channels, ctx.tab->clients, id_text(payload, "channelId")) : json();
-}
-
 Task<Reply> refresh_user_info(Ctx ctx, json payload)
 {
     if (!ctx.tab)
@@ -87,8 +77,15 @@ Task<Reply> refresh_channel_info(Ctx ctx, json payload)
 
 const Commands panel_commands = {
     {"connection:select-node", select_node},
-    {"connection:get-user-info", get_user_info},
-    {"connection:get-channel-info", get_channel_info},
+    {"connection:get-user-info",
+     [](const Ctx& ctx, const json& payload) {
+         return ctx.tab ? shown_user(*ctx.tab, id_text(payload, "userId")) : json();
+     }},
+    {"connection:get-channel-info",
+     [](const Ctx& ctx, const json& payload) {
+         const TabRef& tab = ctx.tab;
+         return tab ? model::channel_info(tab->channels, tab->clients, id_text(payload, "channelId")) : json();
+     }},
     {"connection:refresh-user-info", refresh_user_info},
     {"connection:refresh-channel-info", refresh_channel_info},
 };

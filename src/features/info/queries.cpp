@@ -1,6 +1,5 @@
 #include "features/info/queries.hpp"
 
-#include "features/info/state.hpp"
 #include "link/refusals.hpp"
 #include "session/people.hpp"
 #include "session/watch.hpp"

@@ -1,6 +1,5 @@
 #include "features/plugins/server.hpp"
 
-#include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/plugins/http_request.hpp"
 

@@ -116,11 +116,6 @@ Reply open_url_preview(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply take_pending_connect_url(const Ctx& ctx)
-{
-    return ctx.window == "main" ? std::exchange(ctx.app->part<PendingLink>().link, nullptr) : json();
-}
-
 } // namespace
 
 Later<Result<>> open_external_safe(App& app, std::string_view address)
@@ -173,7 +168,10 @@ void take_launch_links(App& app, const std::vector<std::string>& arguments, bool
 const Commands link_commands = {
     {"app:open-external", open_external},
     {"app:open-url-preview", open_url_preview},
-    {"app:get-pending-connect-url", take_pending_connect_url},
+    {"app:get-pending-connect-url",
+     [](const Ctx& ctx) {
+         return ctx.window == "main" ? std::exchange(ctx.app->part<PendingLink>().link, nullptr) : json();
+     }},
 };
 
 } // namespace orvane_yorn::features::windows
