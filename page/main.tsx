@@ -4,7 +4,7 @@ import './styles/base.css';
 import './assets/sprite.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { I18nProvider, textsLoaded } from './i18n';
+import { I18nProvider, textsLoaded, useI18n } from './i18n';
 import { startAppearance } from './services/appearance/themes';
 import { followEventLog } from './store';
 import { ConfirmHost } from './ui/confirm';
@@ -38,30 +38,39 @@ function start(): void {
   else followEventLog();
   // The two others start their keys themselves.
   if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startKeysAside());
+  createRoot(document.getElementById('root')!).render(
+    <StrictMode>
+      <I18nProvider>
+        <Page />
+      </I18nProvider>
+    </StrictMode>,
+  );
+}
+
+/** Drawn anew, with all that it shows, when the language changes. */
+function Page() {
+  useI18n();
   const view = (
     <ErrorBoundary>
       <View />
     </ErrorBoundary>
   );
-
-  createRoot(document.getElementById('root')!).render(
-    <StrictMode>
-      <I18nProvider>
-        {route ? (
-          <WindowFrame>
-            <ServerLost />
-            <NotSentYet />
-            {view}
-          </WindowFrame>
-        ) : (
-          view
-        )}
-        <ResizeEdges />
-        <Toast />
-        <TextPromptHost />
-        <ConfirmHost />
-        <ContextMenuHost />
-      </I18nProvider>
-    </StrictMode>,
+  return (
+    <>
+      {route ? (
+        <WindowFrame>
+          <ServerLost />
+          <NotSentYet />
+          {view}
+        </WindowFrame>
+      ) : (
+        view
+      )}
+      <ResizeEdges />
+      <Toast />
+      <TextPromptHost />
+      <ConfirmHost />
+      <ContextMenuHost />
+    </>
   );
 }

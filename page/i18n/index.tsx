@@ -49,7 +49,7 @@ function storeAndApply(language: Language): void {
   apply(language); // also where it can't be stored
 }
 
-/** For code outside views; views take `t` from `useI18n`, which draws them anew when the language changes. */
+/** The page is drawn anew when the language changes. Only what is kept from that (`memo`, `useMemo`) takes `useI18n`. */
 export const t: Translate = (key, values) => translate(current, key, values);
 export const locale = (): Language => current;
 export const intlLocale = (): string => intlLocaleOf(current);

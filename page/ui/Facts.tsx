@@ -1,6 +1,6 @@
 import './facts.css';
 import type { ReactNode } from 'react';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { IconButton } from './Button';
 import { classes } from './classes';
 import { LineIcon } from './LineIcon';
@@ -17,7 +17,6 @@ interface CopyProps {
 
 /** Shows a tick for a moment once the text is in the clipboard. */
 export function CopyButton({ text, label, disabled, onRefused }: CopyProps) {
-  const { t } = useI18n();
   const [copied, showCopied] = useMoment();
   const copy = () =>
     navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(showCopied, () => onRefused?.());

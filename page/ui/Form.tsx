@@ -1,5 +1,5 @@
 import type { FormHTMLAttributes, ReactNode } from 'react';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { Button } from './Button';
 
 type Props = Omit<FormHTMLAttributes<HTMLFormElement>, 'onSubmit'> & {
@@ -54,7 +54,6 @@ interface ButtonsProps {
 
 /** The end of a form: the button that gives it up, and the one that Enter presses. */
 export function FormButtons({ label, busy = false, ready = true, danger, onCancel, children }: ButtonsProps) {
-  const { t } = useI18n();
   return (
     <>
       {onCancel && (

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { Button } from './Button';
 import { EmptyState, Spinner } from './layout';
 
@@ -27,7 +27,6 @@ interface Props {
 
 /** In the place of a list: why there is none to see. */
 export function ListState({ of: { data, error, loading, reload, connection }, count, shown = count, ...texts }: Props) {
-  const { t } = useI18n();
   if (connection && !connection.id) return <EmptyState>{t('status.disconnected')}</EmptyState>;
   // Else a window that is opened meanwhile would be empty.
   if (count === 0 && data === undefined && !error && connection?.connected === false)

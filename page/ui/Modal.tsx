@@ -1,7 +1,7 @@
 import './modal.css';
 import { type KeyboardEvent, type ReactNode, useContext, useEffect, useId, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
 import { IconButton } from './Button';
 import { Form } from './Form';
@@ -47,7 +47,6 @@ function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
 /** A dialog above the window. The focus starts at `autoFocus` or the first control, and returns when it closes. */
 export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', children, ...rest }: Props) {
   const { width, className, leavesFocus } = rest;
-  const { t } = useI18n();
   const page = useContext(PageDocument);
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);

@@ -1,4 +1,4 @@
-import { t, useI18n } from '../i18n';
+import { t } from '../i18n';
 import { inTurn } from '../lib/asking';
 import { wrapping } from '../lib/wrapping';
 import { Button } from './Button';
@@ -38,7 +38,6 @@ export async function mayReplaceText(before = '', now: string | undefined, signa
 }
 
 export function ConfirmHost() {
-  const { t } = useI18n();
   const { shown: question } = useShown();
   if (!question) return null;
   return (

@@ -7,7 +7,7 @@ import {
   type TextareaHTMLAttributes,
   useId,
 } from 'react';
-import { t, useI18n } from '../i18n';
+import { t } from '../i18n';
 import { Button } from './Button';
 import { classes } from './classes';
 import './controls.css';
@@ -76,7 +76,6 @@ export const TextField = forwardRef<HTMLInputElement, TextFieldProps>(
 );
 
 function NotKept({ onEmpty }: { onEmpty(): void }) {
-  const { t } = useI18n();
   return (
     <>
       {t('common.passwordNotKept')} <Button onClick={onEmpty}>{t('common.leaveEmpty')}</Button>

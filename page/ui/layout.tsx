@@ -1,5 +1,5 @@
 import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { IconButton } from './Button';
 import { classes } from './classes';
 import { Form } from './Form';
@@ -55,7 +55,6 @@ interface NoticeProps {
 
 /** A line of feedback, or nothing when there is none; screen readers speak it when it appears. */
 export function Notice({ kind = 'info', onDismiss, children }: NoticeProps) {
-  const { t } = useI18n();
   if (!children) return null;
   return (
     <div className={`yorn-notice is-${kind}`} role={kind === 'error' ? 'alert' : 'status'}>

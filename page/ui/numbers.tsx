@@ -1,7 +1,7 @@
 // Fields for numbers and spans of time.
 import './numbers.css';
 import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { useI18n } from '../i18n';
+import { t } from '../i18n';
 import { clamp, wholeNumberIn } from '../lib/numbers';
 import { Field } from './fields';
 import { Segmented } from './Segmented';
@@ -41,7 +41,6 @@ export function NumberField({
   onChange,
   ...rest
 }: NumberProps) {
-  const { t } = useI18n();
   const [typed, setTyped] = useState<string | null>(null);
   const [isMarked, setMarked] = useState(false);
   const atFocus = useRef(value);
@@ -119,7 +118,6 @@ interface DurationProps {
 }
 
 export function DurationField({ label, value, choices, zero, min = 0, disabled, onChange }: DurationProps) {
-  const { t } = useI18n();
   const written = (seconds: number) => (seconds === 0 && zero ? zero : formatDuration(seconds));
   return (
     <div className="yorn-duration">

@@ -2,7 +2,7 @@ import './about.css';
 import { useState } from 'react';
 import { closeWindow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { AboutInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
 import * as ui from '../../ui';
 import { openDialog } from '../../window/dialogs';
@@ -14,7 +14,6 @@ const openExternal = (address: string) => orvaneSend('app:open-external', addres
 const joined = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(' · ') || '–';
 
 function useFacts(info: AboutInfo | undefined): ui.Fact[] {
-  const { t } = useI18n();
   const built = info?.buildTimestamp ? ui.formatDate(info.buildTimestamp) : undefined;
   return [
     { label: t('infoWindows.about.version'), value: info?.version.trim() || t('common.unknown') },
@@ -41,7 +40,6 @@ function useFacts(info: AboutInfo | undefined): ui.Fact[] {
 }
 
 function Overview({ name, facts }: { name: string; facts: ui.Fact[] }) {
-  const { t } = useI18n();
   const [version, ...others] = facts;
   const report = [`${name} ${version.value}`, ...others.map(({ label, value }) => `${label}: ${value}`)].join('\n');
   const links = [
@@ -74,7 +72,6 @@ function Overview({ name, facts }: { name: string; facts: ui.Fact[] }) {
 }
 
 function Components({ packages }: { packages?: Packages }) {
-  const { t } = useI18n();
   const [search, setSearch] = useState('');
   const found = COMPONENTS.filter(({ name, license, holder }) => ui.matchesSearch(search, name, license, holder));
   const counts = { components: COMPONENTS.length, packages: packages ? Object.keys(packages).length : '–' };
@@ -111,7 +108,6 @@ function Components({ packages }: { packages?: Packages }) {
 }
 
 export default function AboutWindow() {
-  const { t } = useI18n();
   const { data: info } = useLoader(() => orvaneInvoke('app:get-about-info'));
   const name = info?.productName || 'Orvane Yorn';
   useWindow(t('infoWindows.about.title', { name }));

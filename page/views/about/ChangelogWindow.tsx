@@ -1,7 +1,7 @@
 import './about.css';
 import { useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import { Badge, Button, Card, EmptyState, Segmented, Spinner, WindowLayout } from '../../ui';
 import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -11,7 +11,6 @@ const FILTERS = ['all', 'added', 'changed', 'fixed'] as const;
 type Filter = (typeof FILTERS)[number];
 
 function ReleaseCard({ release, filter, installed }: { release: Release; filter: Filter; installed: boolean }) {
-  const { t } = useI18n();
   const kinds: readonly Kind[] = filter === 'all' ? KINDS : [filter];
   const shown = kinds
     .map((kind) => ({ kind, texts: release.entries.filter((entry) => entry.kind === kind).map(({ text }) => text) }))

@@ -1,6 +1,6 @@
 import './admin-tools.css';
 import type { ComponentType } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useWindowConnection } from '../../window/connection';
 import { type DialogParams, useDialogParams } from '../../window/dialogs';
 import { useWindow } from '../../window/use-window';
@@ -29,7 +29,6 @@ const TOOLS: Record<string, ComponentType<ToolProps>> = {
 };
 
 export default function AdminToolWindow() {
-  const { t } = useI18n();
   const tool = useDialogParams('admin-tool');
   const mode = tool.mode && Object.hasOwn(TOOLS, tool.mode) ? tool.mode : 'complaints';
   const { visit } = useWindowConnection();

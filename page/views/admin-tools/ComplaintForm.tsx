@@ -1,11 +1,10 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { TextArea } from '../../ui';
 import { useServerForm } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
 export function ComplaintForm({ target: { db, name } }: ToolProps) {
-  const { t } = useI18n();
   const [message, setMessage] = useServerForm<string>(['complaint', db], '');
   return (
     <SendForm

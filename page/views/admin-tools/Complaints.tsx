@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ComplaintEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, buttonColumn, Checkbox, type Column, formatCount, formatDate, lineOf, RemoveButton } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
@@ -22,7 +22,6 @@ const BY_TARGET = {
 };
 
 export function Complaints({ target }: ToolProps) {
-  const { t } = useI18n();
   const of = target.db ? { targetDatabaseId: target.db } : {};
   const { loaded, data = [], action, act } = useTool((call) => call('connection:list-complaints', of), [], RENEWED);
   const [selection, select] = useState<string[]>([]);

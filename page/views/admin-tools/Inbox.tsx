@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { OfflineMessage, OfflineMessageSummary } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { confirmRemoval } from '../../ui/confirm';
@@ -19,7 +19,6 @@ interface LetterProps {
 }
 
 function Letter({ of: { data: letter, error, connection }, busy, onDelete }: LetterProps) {
-  const { t } = useI18n();
   if (error) return <ui.Notice kind="error">{error}</ui.Notice>;
   if (!letter) return <ui.EmptyState icon={<ui.Spinner />}>{t('common.loading')}</ui.EmptyState>;
   const { subject, senderName: name, senderUid: uid, timestamp, message } = letter;
@@ -43,7 +42,6 @@ function Letter({ of: { data: letter, error, connection }, busy, onDelete }: Let
 }
 
 export function Inbox() {
-  const { t } = useI18n();
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
   const { reload } = loaded;
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { TextArea, TextField } from '../../ui';
 import { useServerForm } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
@@ -7,7 +7,6 @@ import { SendForm } from './SendForm';
 const EMPTY = { subject: '', message: '' };
 
 export function MessageForm({ target: { uid, name } }: ToolProps) {
-  const { t } = useI18n();
   const [typed, setTyped] = useServerForm(['offline-message', uid], EMPTY);
   const [subject, message] = [typed.subject.trim(), typed.message.trim()];
   return (

@@ -1,5 +1,5 @@
 import type { Payload, TemporaryServerPassword, TreeNode } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -27,7 +27,6 @@ interface FormProps {
 }
 
 function NewPassword({ tree, busy, create }: FormProps) {
-  const { t } = useI18n();
   const [form, setForm] = useServerForm(['temporary-password'], EMPTY);
   const { password, durationSeconds } = form;
   const ready = Boolean(password?.trim()) && durationSeconds > 0;
@@ -89,7 +88,6 @@ function NewPassword({ tree, busy, create }: FormProps) {
 }
 
 export function TemporaryPasswords() {
-  const { t } = useI18n();
   const { loaded, data = [], action, act } = useTool((call) => call('connection:list-temporary-server-passwords'));
   const tree = useTree();
   const passwords = data.filter(({ password }) => password);

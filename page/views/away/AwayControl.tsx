@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 import type { Visit } from '../../contract';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { readText, writeSetting } from '../../lib/settings';
 import { entry, separator, showMenu } from '../../menus/show';
@@ -67,7 +67,6 @@ async function showAwayMenu(below: DOMRect): Promise<void> {
 
 /** The toolbar's two away buttons. */
 export function AwayControl() {
-  const { t } = useI18n();
   const away = useMainStore((state) => state.away !== false);
   const disabled = useConnectedId() === null;
   const openMenu = ({ currentTarget }: MouseEvent) =>

@@ -1,6 +1,6 @@
 import type { BanEntry, BanTrigger } from '../../contract';
 import { useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Badge, Button, Facts, formatDate, formatDuration, Notice, Row, Spinner } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -10,7 +10,6 @@ const PAGE = 100;
 
 /** Who tried to connect in spite of the ban. */
 function Rejected({ banId, call }: { banId: number; call: ConnectionCall }) {
-  const { t } = useI18n();
   const [found, setFound] = useState<BanTrigger[]>();
   const [mayHaveMore, setMayHaveMore] = useState(false);
   const { busy, error, run } = useAction();
@@ -65,7 +64,6 @@ interface Props {
 }
 
 export function BanDetail({ ban, isOwn, call, busy, onEdit, onUnban }: Props) {
-  const { t } = useI18n();
   const end = endOf(ban);
   const left = end && end - Date.now();
   const remaining =

@@ -1,5 +1,5 @@
 import type { BanEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
 import { Form, FormButtons, Notice, Row, TextArea, TextField } from '../../ui';
 import { type ConnectionCall, useServerForm } from '../../window/connection';
@@ -20,7 +20,6 @@ interface Props {
 }
 
 export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
-  const { t } = useI18n();
   const stored = formOf(ban);
   const [form, setForm] = useServerForm(['ban', ban?.banId, ban?.created], stored);
   const { busy, error, run } = useAction('', { holdsWindow: true });

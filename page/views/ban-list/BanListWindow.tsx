@@ -1,7 +1,7 @@
 import './ban-list.css';
 import { useEffect, useMemo, useState } from 'react';
 import type { BanEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
@@ -67,7 +67,6 @@ function useColumns(): ui.Column<BanEntry>[] {
 }
 
 export default function BanListWindow() {
-  const { t } = useI18n();
   useWindow(t('banList.title'));
   const columns = useColumns();
 

@@ -1,5 +1,5 @@
 import { closeWindow, orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, EmptyState, FormButtons, Notice, Spacer, TextField, WindowLayout } from '../../ui';
@@ -10,7 +10,6 @@ import { useSending } from '../../window/use-sending';
 import { useEscapeClosesWindow } from '../../window/use-window';
 
 export default function AddSongWindow() {
-  const { t } = useI18n();
   const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
   const [typed, setTyped] = useServerForm<string>(['song', botId], '');

@@ -1,6 +1,6 @@
 import './bot-dialogs.css';
 import { useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Tabs, WindowLayout } from '../../ui';
 import { useDialogParams } from '../../window/dialogs';
@@ -13,7 +13,6 @@ import { SettingsTab } from './SettingsTab';
 const TABS = ['settings', 'permissions', 'playlists'] as const;
 
 export default function ManageWindow() {
-  const { t } = useI18n();
   const { botId, botDatabaseId } = useDialogParams('bot-manage');
   const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
   useEscapeClosesWindow();

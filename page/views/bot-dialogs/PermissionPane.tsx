@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
 import { Button, CommitField, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
@@ -50,7 +50,6 @@ const ROWS: [label: string, needed?: string, own?: string][] = [
 ];
 
 export function PermissionPane({ subject, ofBot, load, listClients, set }: Props) {
-  const { t } = useI18n();
   const [typed, setTyped] = useState('');
   const [client, setClient] = useState('');
   const [clients, setClients] = useState<number[]>();

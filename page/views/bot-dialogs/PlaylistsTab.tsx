@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { PlaylistEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -15,7 +15,6 @@ const nameOf = ({ title, id }: PlaylistEntry) => title || `#${id}`;
 
 /** All playlists of the server. At first the bot's own is chosen. */
 export function PlaylistsTab({ botDatabaseId }: { botDatabaseId?: number }) {
-  const { t } = useI18n();
   const loaded = useConnectionLoader((call) => call('bot:playlist-list'));
   const { busy, error, run } = useAction();
   const [chosen, setChosen] = useState<number>();
@@ -88,7 +87,6 @@ async function loadPermissions(call: ConnectionCall, playlistId: number, typed: 
 }
 
 function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged(): Promise<void> }) {
-  const { t } = useI18n();
   const playlistId = playlist.id;
   const listed = playlist.title ?? '';
   const { data, error, connection } = useConnectionLoader(

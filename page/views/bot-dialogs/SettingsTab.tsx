@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import type { BotSettings } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
 import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { BOT_CHANGED } from '../../store/told';
@@ -14,7 +14,6 @@ const REPLAY_MODES = ['normal', 'looped', 'singleLooped', 'shuffle'];
 
 /** Every change is shown and sent at once. */
 export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDatabaseId?: number }) {
-  const { t } = useI18n();
   const loaded = useConnectionLoader((call) => call('bot:get-settings', { botId, botDatabaseId }), [botId]);
   const [changed, setChanged] = useState<Partial<BotSettings>>({});
   const [error, setError] = useState('');

@@ -3,7 +3,7 @@ import { type KeyboardEvent, memo, type MouseEvent, type ReactNode, useEffect, u
 import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
-import { type Translate, useI18n } from '../../i18n';
+import { t, type Translate, useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { useNow } from '../../services/chat/time-stamps';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
@@ -33,7 +33,6 @@ const reportTo = (work: Promise<unknown>) => work.catch(mainStore().pushError);
 
 /** The player of a music bot, in place of a client's details. */
 export function BotCard({ bot }: { bot: BotInfo }) {
-  const { t } = useI18n();
   const connectionId = useMainStore((store) => store.activeConnectionId) ?? undefined;
   usePolling(`bot ${connectionId} ${bot.id}`, () => mainStore().refreshBot(), REFRESH_MS);
   useEffect(() => onTold(BOT_CHANGED, () => void reportTo(mainStore().refreshBot())), []);
@@ -93,7 +92,6 @@ function SongPicture({ address, otherwise }: { address?: string; otherwise: Reac
 }
 
 function Player({ bot }: { bot: BotInfo }) {
-  const { t } = useI18n();
   const position = usePosition(bot);
   const [step, setStep] = useState('10');
   const song = bot.playlist.find(({ id }) => id === bot.currentTrackId);
@@ -172,7 +170,6 @@ function Player({ bot }: { bot: BotInfo }) {
 }
 
 function LocalVolume({ clientId }: { clientId: number }) {
-  const { t } = useI18n();
   const percent = useMainStore((store) => store.clientAudio[clientId]?.volume) ?? 100;
   return (
     <VolumeSlider

@@ -2,7 +2,7 @@ import './channel-description.css';
 import { useLayoutEffect, useRef } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { rewrite } from '../../lib/undo';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
@@ -49,7 +49,6 @@ interface EditorProps {
 }
 
 function Editor({ state, loading }: EditorProps) {
-  const { t } = useI18n();
   const { channelId, connectionId, mode, name, source } = state;
   const isInForm = mode === 'form';
   const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId, name];
@@ -194,7 +193,6 @@ function Editor({ state, loading }: EditorProps) {
 }
 
 export default function DescriptionWindow() {
-  const { t } = useI18n();
   useWindow(t('channelDescription.title'), close);
   const opening = useOpening();
   const { data, error, loading } = useLoader(() => orvaneInvoke('app:get-channel-description-window-state'), [opening]);

@@ -1,7 +1,7 @@
 import './channel-edit.css';
 import { useEffect, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
 import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
 import { useServerInfo } from '../../window/connection';
@@ -38,7 +38,6 @@ interface FooterProps {
 }
 
 function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
-  const { t } = useI18n();
   const { parent, loaded, draft, isNew, name } = channel;
   const hint = parent
     ? t('channelEdit.below', { name: channelLabel(parent) })
@@ -65,7 +64,6 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
 }
 
 function ChannelEditor() {
-  const { t } = useI18n();
   const channel = useChannel();
   const { isNew, givenName, name, draft, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');

@@ -2,7 +2,7 @@
 import { useEffect, useId, useRef } from 'react';
 import { orvaneOn } from '../../bridge';
 import type { ServerInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import type { ConnectionCall } from '../../window/connection';
@@ -22,7 +22,6 @@ interface DescriptionProps extends TabProps {
 
 /** The text of the description can also be written in a window of its own, which answers by event. */
 function DescriptionField({ draft, waits, channelId, call }: DescriptionProps) {
-  const { t } = useI18n();
   const { run } = useAction();
   const id = useId();
   const source = useRef('');
@@ -73,7 +72,6 @@ interface StandardProps extends DescriptionProps {
 }
 
 export function StandardTab({ siblings, server, passwordSet, ...props }: StandardProps) {
-  const { t } = useI18n();
   const { value, set } = props.draft;
   return (
     <>
@@ -153,7 +151,6 @@ export function StandardTab({ siblings, server, passwordSet, ...props }: Standar
 }
 
 export function AudioTab({ draft: { value, set } }: TabProps) {
-  const { t } = useI18n();
   const shown = form.presetOf(value);
   return (
     <>
@@ -194,7 +191,6 @@ export function AudioTab({ draft: { value, set } }: TabProps) {
 }
 
 export function PermissionsTab({ draft: { value, set } }: TabProps) {
-  const { t } = useI18n();
   const sections = [
     [t('channelEdit.section.normalPowers'), form.NORMAL_POWERS],
     [t('channelEdit.section.filetransferPowers'), form.FILE_POWERS],
@@ -230,7 +226,6 @@ interface LimitProps<Word extends string> {
 }
 
 function Limit<Word extends string>({ title, words, value, onChange }: LimitProps<Word>) {
-  const { t } = useI18n();
   /** The last one, also while a word has taken its place. */
   const number = useRef(0);
   if (typeof value === 'number') number.current = value;
@@ -272,7 +267,6 @@ interface AdvancedProps extends TabProps {
 }
 
 export function AdvancedTab({ draft: { value, set }, encryptionMode }: AdvancedProps) {
-  const { t } = useI18n();
   const forced = FORCED[encryptionMode];
   return (
     <>

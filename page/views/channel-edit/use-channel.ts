@@ -1,7 +1,7 @@
 // The channel that the window is about.
 import { useRef } from 'react';
 import { errorText, isRefusal } from '../../bridge/errors';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { isSame, only } from '../../lib/compare';
 import { channelNodes, findNode } from '../../services/tree/nodes';
 import { useDraft } from '../../ui';
@@ -16,7 +16,6 @@ export type Channel = ReturnType<typeof useChannel>;
 
 /** What the server says of it, and what the user has put over that. */
 export function useChannel() {
-  const { t } = useI18n();
   const { query } = useOpening();
   const isNew = query.get('mode') === 'create';
   const channelId = query.get('channelId') ?? '';

@@ -2,7 +2,7 @@ import './client-db.css';
 import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientDbEntry } from '../../contract';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { useWindow } from '../../window/use-window';
 import { ClientDetail } from './ClientDetail';
@@ -60,7 +60,6 @@ function columnsWith(isOnline: (row: ClientDbEntry) => boolean): ui.Column<Clien
 }
 
 export default function ClientDbWindow() {
-  const { t } = useI18n();
   useWindow(t('clientDb.title'));
   const [by, setBy] = useState<'nickname' | 'uniqueId'>('nickname');
   const [typed, setTyped] = useState('');

@@ -1,5 +1,5 @@
 import type { ClientDbEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Badge, Button, Facts, formatCount, formatDate, Row } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 
@@ -13,7 +13,6 @@ interface Props {
 }
 
 export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissions }: Props) {
-  const { t } = useI18n();
   const { clientDatabaseId, nickname, uniqueId, lastConnected, created, totalConnections, lastIp, description } =
     client;
   return (

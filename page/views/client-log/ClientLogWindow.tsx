@@ -2,7 +2,7 @@ import './client-log.css';
 import { useMemo, useRef, useState } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { Answer } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { writtenDate } from '../../ui/texts';
 import { useLoader } from '../../window/use-loader';
@@ -34,7 +34,6 @@ function useLog(name: string | undefined, maxLines: number, follows: boolean) {
 }
 
 export default function ClientLogWindow() {
-  const { t } = useI18n();
   useWindow(t('window.clientLog'));
   const [name, setName] = useState<string>();
   const [maxLines, setMaxLines] = useState(2000);

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { classes, Marked } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
 import type { Line } from './lines';
@@ -16,7 +16,6 @@ interface Props {
 }
 
 export function LogLines({ lines, search, follows }: Props) {
-  const { t } = useI18n();
   const scroller = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
   const drawn = useVisibleRows(scroller, lines.length, LINE_HEIGHT);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientConnectionInfo } from '../../contract';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { EmptyState, Spinner, Tabs, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
@@ -14,7 +14,6 @@ const GROUPS = ['total', 'speech', 'keepalive', 'control'] as const;
 type TabName = (typeof GROUPS)[number] | 'quota';
 
 function Quota({ label, used, quota }: { label: string; used: number; quota: number | 'unlimited' }) {
-  const { t } = useI18n();
   const unlimited = quota === 'unlimited';
   const part = unlimited ? 1 : quota > 0 ? Math.min(1, used / quota) : 0;
   const usedText = writtenBytes(used);
@@ -54,7 +53,6 @@ function rowsOf(data: ClientConnectionInfo, group: (typeof GROUPS)[number]): Tra
 }
 
 function Details({ data }: { data: ClientConnectionInfo }) {
-  const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('total');
   return (
     <>
@@ -77,7 +75,6 @@ function Details({ data }: { data: ClientConnectionInfo }) {
 }
 
 export default function ClientConnectionWindow() {
-  const { t } = useI18n();
   const { clientId = 0, uniqueId, nickname = '' } = useDialogParams('client-connection-info');
   useWindow(t('connInfo.client.titleWithNick', { nickname }));
   const { call, connected } = useWindowConnection();

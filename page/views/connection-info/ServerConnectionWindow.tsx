@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { EmptyState, Spinner, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
@@ -8,7 +8,6 @@ import { amountRows, Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './
 import { useFigures } from './use-figures';
 
 export default function ServerConnectionWindow() {
-  const { t } = useI18n();
   useWindow(t('connInfo.server.title'));
   const { call, connected } = useWindowConnection();
   const { data, error, samples } = useFigures(

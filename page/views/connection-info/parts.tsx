@@ -1,7 +1,7 @@
 // What both windows of connection figures are made of.
 import './connection-info.css';
 import type { ReactNode } from 'react';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { closeWindow } from '../../bridge';
 import { pushLocalEvent } from '../../store/event-log';
@@ -23,7 +23,6 @@ interface FrameProps {
 const BADGES = { good: 'success', fair: undefined, poor: 'error' } as const;
 
 export function Frame({ icon, name, address, hidden, pills = [], latest, error, children }: FrameProps) {
-  const { t } = useI18n();
   const quality = latest && figures.qualityOf(latest);
   return (
     <ui.WindowLayout
@@ -87,7 +86,6 @@ export const pingTone = (sample: figures.Sample) => TONES[figures.qualityOf(samp
 export const lossTone = (loss: number) => (loss >= 5 ? 'danger' : loss >= 1 ? 'warn' : undefined);
 
 export function Trend({ samples }: { samples: figures.Sample[] }) {
-  const { t } = useI18n();
   const { width, height } = figures.CHART;
   const scale = figures.pingScale(samples);
   const pings = figures.linePoints(
@@ -151,7 +149,6 @@ export function amountRows(of: Amounts): TrafficRow[] {
 }
 
 export function Traffic({ rows }: { rows: TrafficRow[] }) {
-  const { t } = useI18n();
   return (
     <table className="connection-traffic">
       <thead>

@@ -3,7 +3,7 @@ import './frame.css';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { closeWindow, isOrvaneAvailable, shell } from '../../bridge';
 import type { WindowEdge } from '../../bridge/shell';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { IconButton } from '../../ui';
 
 const EDGES: WindowEdge[] = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'];
@@ -62,7 +62,6 @@ function useMaximized(): boolean {
 
 /** A fixed window can only be closed. */
 export function WindowButtons({ fixed = false }: { fixed?: boolean }) {
-  const { t } = useI18n();
   const maximized = useMaximized();
   if (!isOrvaneAvailable()) return null;
   return (

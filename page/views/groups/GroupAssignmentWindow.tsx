@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { isFloodingError, isMissingPermissionError, isRefusal } from '../../bridge/errors';
 import type { PermissionGroupClient } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
@@ -73,7 +73,6 @@ function useMembership(person: Person | undefined, groupIds: readonly number[]) 
 }
 
 export default function GroupAssignmentWindow() {
-  const { t } = useI18n();
   const { query } = useOpening();
   const id = (name: string) => positiveInteger(query.get(name) ?? undefined);
   const nickname = query.get('nickname')?.trim();

@@ -1,5 +1,5 @@
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
 import { useServerForm } from '../../window/connection';
 import { useOpening } from '../../window/route';
@@ -11,7 +11,6 @@ const TYPES = { normal: 1, template: 0, query: 2 } as const;
 const EMPTY = { name: '', type: 'normal' as keyof typeof TYPES, template: '0' };
 
 export default function GroupCreateWindow() {
-  const { t } = useI18n();
   const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
   const [{ name, type, template }, setForm] = useServerForm(['group', target], EMPTY);
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);

@@ -1,5 +1,5 @@
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { FormButtons, joined, Notice, TextField, WindowLayout } from '../../ui';
 import { useServerForm, useWindowConnection } from '../../window/connection';
@@ -8,7 +8,6 @@ import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
 
 export default function GroupRenameWindow() {
-  const { t } = useI18n();
   const { query } = useOpening();
   const target = query.get('target') === 'channel' ? 'channel' : 'server';
   const groupId = positiveInteger(query.get('groupId') ?? undefined);

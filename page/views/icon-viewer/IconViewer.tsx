@@ -1,7 +1,7 @@
 import './icon-viewer.css';
 import { useEffect, useId, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { LAST_BUILT_IN } from '../../services/icons/server-icons';
 import { Button, classes, EmptyState, indexAfterKey, Notice, Spacer, WindowLayout } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -18,7 +18,6 @@ const IMAGES = ['png', 'jpg', 'jpeg', 'gif', 'webp'];
 
 /** The server's icons. Opened by another window's button, it picks one for that. */
 export default function IconViewer() {
-  const { t } = useI18n();
   const { query } = useOpening();
   const picking = query.get('select') === '1';
   const source = query.get('source') ?? undefined;

@@ -2,7 +2,7 @@ import './info.css';
 import { useEffect, useState } from 'react';
 import { orvaneSend } from '../../bridge';
 import type { ServerInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
@@ -19,7 +19,6 @@ export function HostBanner() {
 }
 
 function Banner({ address, server }: { address: string; server: Omit<ServerInfo, 'onlineSince'> }) {
-  const { t } = useI18n();
   const connectionId = useConnectedId() ?? '';
   const [shown, setShown] = useState<string | null>(address);
   const { bannerInterval, bannerLinkUrl: link, bannerMode: mode = 0 } = server;

@@ -1,7 +1,7 @@
 import './info.css';
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { channelNameIn, channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState, IconButton, formatCount } from '../../ui';
@@ -19,7 +19,6 @@ const SLOW_MS = 3000;
 
 /** The details of what is selected in the tree. */
 export function InfoPanel() {
-  const { t } = useI18n();
   return (
     <section className="info-panel info-panel-shell" aria-label={t('infoPanel.title')} tabIndex={0} {...foreignText}>
       <SelectedCard />
@@ -28,7 +27,6 @@ export function InfoPanel() {
 }
 
 function SelectedCard() {
-  const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
   const selected = useMainStore((store) => store.selectedNodeId);
   // With a new connection, the tree and the log are drawn before the server's details.
@@ -50,7 +48,6 @@ function SelectedCard() {
 
 /** A silent server takes its time, and whoever left another one for it need not wait. */
 function Connecting() {
-  const { t } = useI18n();
   const tab = useMainStore((store) => store.connections.find(({ id }) => id === store.activeConnectionId));
   const [slowVisit, setSlowVisit] = useState<number>();
   useEffect(() => {
@@ -71,7 +68,6 @@ function ServerUptime({ toTheMinute = false }) {
 }
 
 function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
-  const { t } = useI18n();
   const { currentClients: current, maxClients: max, uniqueId } = server;
   const tellsUptime = useMainStore((store) => store.serverUptime !== '');
   return (
@@ -115,7 +111,6 @@ function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
 }
 
 function ChannelCard({ channel }: { channel: ChannelInfo }) {
-  const { t } = useI18n();
   const description = useMainStore(({ channelDescriptionPreview: preview, activeConnectionId: active }) =>
     preview?.channelId === channel.id && (preview.connectionId ?? active) === active
       ? preview.text

@@ -1,6 +1,6 @@
 // What the cards of the info panel are made of.
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -101,7 +101,6 @@ export function OthersText({ text }: { text: string }) {
 }
 
 export function Chips({ label, texts }: { label: string; texts: string[] }) {
-  const { t } = useI18n();
   const chips = texts.filter(Boolean).map((text, index) => (
     <span key={index} className="info-chip">
       {text}

@@ -2,7 +2,7 @@ import './invite.css';
 import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { errorText } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { channelNumberOf } from '../../services/tree/nodes';
 import { pushLocalEvent } from '../../store/event-log';
 import * as ui from '../../ui';
@@ -18,7 +18,6 @@ const WEEK = 604_800;
 
 /** For another channel or server everything begins anew: a password or key is for one server only. */
 export default function InviteWindow() {
-  const { t } = useI18n();
   useWindow(t('invite.title'));
   const { channel, selected } = useDialogParams('invite-friend');
   const { visit } = useWindowConnection();
@@ -26,7 +25,6 @@ export default function InviteWindow() {
 }
 
 function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: string }) {
-  const { t } = useI18n();
   const server = useServerInfo();
   const { data: tree = [], connection } = useConnectionLoader((call) => call('connection:get-tree'));
   const { connected, call } = connection;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField } from '../../ui';
 import { useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -20,7 +20,6 @@ interface Props {
 }
 
 export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, onDelete }: Props) {
-  const { t } = useI18n();
   const { token, description, created } = entry;
   // The whole key is a secret.
   const [typed, setTyped] = useServerForm(['privilege-key', token.slice(0, 8)], description);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { Button, Facts, Form, FormButtons, Notice, Row, Select, TextField } from '../../ui';
 import { type ConnectionCall, useServerForm } from '../../window/connection';
@@ -17,7 +17,6 @@ interface Props {
 }
 
 export function NewKey({ call, groups, onCreated, onClose }: Props) {
-  const { t } = useI18n();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const [{ chosen, description }, setForm] = useServerForm(['privilege-key'], EMPTY);
   const [created, setCreated] = useState<{ token: string; group: string }>();

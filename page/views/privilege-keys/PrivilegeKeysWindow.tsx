@@ -1,7 +1,7 @@
 import './privilege-keys.css';
 import { type MouseEvent, useEffect, useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
@@ -25,7 +25,6 @@ function withGroup(key: PrivilegeKeyEntry, actions: PrivilegeKeyAction[]): Privi
 const shortened = (token: string) => (token.length > 22 ? `${token.slice(0, 10)}…${token.slice(-8)}` : token);
 
 export default function PrivilegeKeysWindow() {
-  const { t } = useI18n();
   useWindow(t('privilegeKey.managerTitle'));
   const keys = useConnectionLoader((call) => call('connection:list-privilege-keys'), [], { emptiesOnFailure: true });
   const { call, visit, left } = keys.connection;

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { isPrivilegeKeyInvalidError } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, Row, TextField } from '../../ui';
 import type { useAction } from '../../window/use-action';
 
@@ -10,7 +10,6 @@ export function useRedeeming(
   send: (token: string) => Promise<unknown>,
   given = '',
 ) {
-  const { t } = useI18n();
   const [token, setToken] = useState(given);
   const field = useRef<HTMLInputElement>(null);
 
@@ -40,8 +39,6 @@ interface Props {
 }
 
 export function RedeemKeyFields({ firstAdmin, busy, error, typing: { token, setToken, field } }: Props) {
-  const { t } = useI18n();
-
   async function paste() {
     // The web view may refuse to say what the clipboard holds.
     const text = await navigator.clipboard.readText().catch(() => '');

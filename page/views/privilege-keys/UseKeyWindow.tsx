@@ -1,6 +1,6 @@
 import './privilege-keys.css';
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { FormButtons, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
@@ -9,7 +9,6 @@ import { useWindow } from '../../window/use-window';
 import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
 
 export default function UseKeyWindow() {
-  const { t } = useI18n();
   const { id, call } = useWindowConnection();
   const action = useAction('', { holdsWindow: true });
   const { token } = useDialogParams('privilege-key-use');

@@ -1,6 +1,6 @@
 import './profiles.css';
 import { closeWindow, orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { FormButtons, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useForm } from '../../window/drafts';
 import { tell } from '../../window/tell';
@@ -10,7 +10,6 @@ import { Monogram } from '../shared/Monogram';
 import { IDENTITY_CREATED } from './profile-list';
 
 export default function ProfileCreateWindow() {
-  const { t } = useI18n();
   useWindow(t('profileCreate.windowTitle'));
   const [name, setName] = useForm<string>(draftPlace(null, 'profile'), '');
   const { busy, error, setError, send } = useSending(() => setName(''));

@@ -1,5 +1,5 @@
 import type { ClientIdentity, ForumIdentity } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Badge, Button, Card, CommitField, Field, joined, Row, TextField, TwoLines, useMoment } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
@@ -10,7 +10,6 @@ interface Roles {
 }
 
 export function RoleBadges({ isDefault, isActive, isInvalid }: Roles & { isInvalid: boolean }) {
-  const { t } = useI18n();
   return (
     <>
       {isInvalid && <Badge kind="error">{t('common.invalid')}</Badge>}
@@ -27,7 +26,6 @@ interface Props extends Roles {
 }
 
 export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props) {
-  const { t } = useI18n();
   const { identity, forum } = profile;
 
   function rename(typed: string) {
@@ -69,7 +67,6 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
 }
 
 function ForumAccount({ account }: { account: ForumIdentity }) {
-  const { t } = useI18n();
   const words = joined(
     account.verified ? t('profiles.verified') : t('profiles.notVerified'),
     account.isStaff && t('common.team'),
@@ -84,7 +81,6 @@ function ForumAccount({ account }: { account: ForumIdentity }) {
 }
 
 function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFailure(error: unknown): void }) {
-  const { t } = useI18n();
   const { uniqueId = '', securityLevel } = identity;
   const [copied, showCopied] = useMoment();
   const copy = async () => navigator.clipboard.writeText(uniqueId);

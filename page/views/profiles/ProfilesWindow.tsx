@@ -2,7 +2,7 @@ import './profiles.css';
 import { useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
@@ -20,7 +20,6 @@ const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 const NO_PROFILES = { profiles: [] as Profile[], activeId: '' };
 
 export default function ProfilesWindow() {
-  const { t } = useI18n();
   useWindow(t('profiles.windowTitle'));
   const { busy, error, setError, run } = useAction();
   const savedOnClose = useSavedOnClose();
@@ -167,7 +166,6 @@ export default function ProfilesWindow() {
 }
 
 function ProfileRow({ profile, ...roles }: { profile: Profile; isDefault: boolean; isActive: boolean }) {
-  const { t } = useI18n();
   const level = profile.identity?.securityLevel;
   return (
     <>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CreateQueryResponse } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, CopyButton, Facts, Form, FormButtons, Notice, Row, TextField } from '../../ui';
 import { useAction } from '../../window/use-action';
 
@@ -14,7 +14,6 @@ interface NewLoginProps {
 }
 
 export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
-  const { t } = useI18n();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const [typed, setTyped] = useState('');
   const username = typed.trim();
@@ -52,7 +51,6 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
 const masked = (password: string) => '•'.repeat(Math.max(8, Math.min(24, password.length)));
 
 export function Credentials({ of: { username, password }, onDone }: { of: CreateQueryResponse; onDone(): void }) {
-  const { t } = useI18n();
   const [shown, setShown] = useState(false);
   return (
     <>

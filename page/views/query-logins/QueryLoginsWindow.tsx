@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { isEmptyResultError } from '../../bridge/errors';
 import type { CreateQueryResponse, QueryEntry } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Badge, Button, buttonColumn, type Column, CopyButton, IconButton, LineIcon, Row, TwoLines } from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -14,7 +14,6 @@ import { Credentials, NewLogin } from './NewLogin';
 const stays = () => {};
 
 export default function QueryLoginsWindow() {
-  const { t } = useI18n();
   const logins = useConnectionLoader(
     (call) =>
       call('connection:list-queries').catch((error) => {

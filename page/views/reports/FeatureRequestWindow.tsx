@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Card, Row, TextArea, TextField } from '../../ui';
 import { draftPlace, useForm } from '../../window/drafts';
 import { accepted, isEmail } from './outcome';
@@ -10,7 +10,6 @@ const LONGEST = { title: 160, description: 7800, name: 80, email: 254 };
 const EMPTY = { title: '', description: '', name: '', email: '' };
 
 export default function FeatureRequestWindow() {
-  const { t } = useI18n();
   // Name and address stay for the next request, and are no longer something that waits to be sent.
   const [empty, setEmpty] = useState(EMPTY);
   const [form, setForm] = useForm(draftPlace(null, 'feature-request'), empty);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { draftPlace, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
@@ -20,7 +20,6 @@ interface LogFile {
 
 /** What would go out of the logs at the moment. */
 function LogPreview() {
-  const { t } = useI18n();
   const [files, setFiles] = useState<LogFile[]>();
   const [shown, setShown] = useState(false);
   const [name, setName] = useState('');
@@ -76,7 +75,6 @@ function LogPreview() {
 }
 
 export default function ProblemReportWindow() {
-  const { t } = useI18n();
   const [description, setDescription] = useForm<string>(draftPlace(null, 'problem-report'), '');
   // The address stays for the next report, and is no longer something that waits to be sent.
   const [sentEmail, setSentEmail] = useState('');

@@ -2,7 +2,7 @@ import '../shared/shared.css';
 import './reports.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
 import { useAction } from '../../window/use-action';
@@ -21,7 +21,6 @@ interface Props {
 
 /** A window that sends a text to the makers of the program, and stays open to tell what became of it. */
 export function ReportForm({ title, ready, missing, privacy, send, children }: Props) {
-  const { t } = useI18n();
   useWindow(title);
   const [sent, setSent] = useState('');
   const { busy, error, run } = useAction('', { holdsWindow: true });

@@ -1,7 +1,7 @@
 import './server-edit.css';
 import { useEffect, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
 import { useServerForm, type WindowConnection } from '../../window/connection';
@@ -23,7 +23,6 @@ interface FieldProps {
 }
 
 function Property({ field, value, onChange }: FieldProps) {
-  const { t } = useI18n();
   const label = t(`serverEdit.${field.label}`);
   if ('text' in field) {
     const TextControl = field.lines ? ui.TextArea : ui.TextField;
@@ -77,7 +76,6 @@ function Property({ field, value, onChange }: FieldProps) {
 }
 
 export default function ServerEditWindow() {
-  const { t } = useI18n();
   useWindow(t('serverEdit.windowTitle'));
   const loaded = useConnectionLoader(async (call) => {
     const properties = await call('connection:get-editable-server-properties');
@@ -105,7 +103,6 @@ export default function ServerEditWindow() {
 }
 
 function Editor({ properties, connection }: { properties: Properties; connection: WindowConnection }) {
-  const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
   const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}));
   const { call, connected } = connection;

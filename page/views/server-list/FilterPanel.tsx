@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, Card, NumberField, Row, Select, Switch } from '../../ui';
 import type { Filter } from './filter';
 
@@ -13,7 +13,6 @@ interface Props {
 const CHOICES = [null, true, false];
 
 export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Props) {
-  const { t } = useI18n();
   const range = (kind: 'users' | 'slots', title: string) => {
     const [enabled, min, max] = [`${kind}Enabled`, `${kind}Min`, `${kind}Max`] as const;
     return (

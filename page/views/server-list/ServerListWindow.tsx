@@ -2,7 +2,7 @@ import './server-list.css';
 import { useMemo, useState } from 'react';
 import { closeWindow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { WeblistServer } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
 import { useMainStore, useStartedStore } from '../../store';
 import * as ui from '../../ui';
@@ -25,7 +25,6 @@ import {
 import { FilterPanel } from './FilterPanel';
 
 function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.Column<WeblistServer>[] {
-  const { t } = useI18n();
   return [
     {
       id: 'name',
@@ -92,7 +91,6 @@ function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.
 }
 
 export default function ServerListWindow() {
-  const { t } = useI18n();
   useWindow(t('serverList.windowTitle'));
   const list = useLoader(
     async () => {

@@ -1,5 +1,5 @@
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { type Glow, GLOWS } from '../../services/appearance/appearance';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
@@ -13,7 +13,6 @@ import { FieldRow, Group, SwitchRow, useBackEndSetting, useStoredChoice } from '
 const ACTIVITY_MS = 5000;
 
 function Startup() {
-  const { t } = useI18n();
   const [{ supported, enabled, startHidden }, change] = useBackEndSetting(
     { supported: undefined as boolean | undefined, enabled: false, startHidden: false },
     () => orvaneInvoke('app:get-autostart'),
@@ -39,7 +38,6 @@ function Startup() {
 }
 
 function ColourRow({ glow: { key, setting, colour } }: { glow: Glow }) {
-  const { t } = useI18n();
   const stored = useStoredText(key) ?? '';
   const label = t(`settings.application.${setting}`);
   return (
@@ -56,7 +54,6 @@ function ColourRow({ glow: { key, setting, colour } }: { glow: Glow }) {
 }
 
 function Appearance() {
-  const { t } = useI18n();
   const [view, updateView] = useViewPreferences();
   const viewSwitch = (field: 'showHostBanner' | 'showMasterVolume' | 'showSeasonalEffects', label: string) => (
     <Switch
@@ -103,7 +100,6 @@ function Appearance() {
 }
 
 function Activity() {
-  const { t } = useI18n();
   const look = () => orvaneInvoke('activity:get-current').catch(() => null);
   const { data: activity, reload } = useLoader(look, [], { everyMs: ACTIVITY_MS });
   const [settings, change] = useBackEndSetting(
@@ -137,7 +133,6 @@ function Activity() {
 }
 
 function Updates() {
-  const { t } = useI18n();
   const [{ channel, releaseChannelEnabled: hasRelease }, change] = useBackEndSetting(
     { channel: 'beta' as 'beta' | 'release', releaseChannelEnabled: true },
     () => orvaneInvoke('updater:get-channel'),
@@ -166,7 +161,6 @@ function Updates() {
 }
 
 function ApplicationPage() {
-  const { t } = useI18n();
   return (
     <>
       <Startup />

@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { TextArea, formatPercent } from '../../ui';
 import { entriesOf, type Page, settingKey } from './page';
@@ -12,7 +12,6 @@ const BEHAVIOUR = { autoLoadImages: false, switchClient: false, switchChannel: f
 const FORMATTING = { coloredEmoji: true, detectUrl: true, markdown: true, bbcode: false };
 
 function Switches({ of }: { of: Record<string, boolean> }) {
-  const { t } = useI18n();
   return Object.entries(of).map(([name, fallback]) => (
     <SwitchRow
       key={name}
@@ -25,7 +24,6 @@ function Switches({ of }: { of: Record<string, boolean> }) {
 }
 
 function ChatPage() {
-  const { t } = useI18n();
   return (
     <>
       <Group title={t('settings.chat.timestamps')}>

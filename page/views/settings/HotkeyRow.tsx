@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { displayBinding, talkKeyHint } from '../../services/keymap/shown';
 import { readFlag } from '../../lib/settings';
 import { useKeyCapture } from '../../lib/use-key-capture';
@@ -33,7 +33,6 @@ interface Props {
 
 /** Shows an action's binding; pressed, it takes the next key or mouse button as the new one. */
 export function HotkeyRow({ action, label, icon }: Props) {
-  const { t } = useI18n();
   const [capturing, setCapturing] = useState(false);
   const binding = useSyncExternalStore(followBindings, () => bindingOf(action));
   const other = useSyncExternalStore(followBindings, () => actionWith(binding, action));

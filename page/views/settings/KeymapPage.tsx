@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import type { HotkeyAction } from '../../services/keymap/hotkeys';
 import { Button, Row } from '../../ui';
 import { HotkeyRow, saveBindings } from './HotkeyRow';
@@ -17,7 +17,6 @@ const KEYMAP: Record<string, Partial<Record<HotkeyAction, string>>> = {
 };
 
 function KeymapPage() {
-  const { t } = useI18n();
   return (
     <Group title={t('settings.hotkeys.title')} description={t('settings.hotkeys.description')}>
       <SwitchRow

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
 import {
   addPreset,
@@ -24,7 +24,6 @@ const sendQuitMessage = orderedSender(({ message = '' }: { message?: string }) =
 );
 
 function Disconnect() {
-  const { t } = useI18n();
   const [{ message }, change] = useBackEndSetting(
     { message: '' },
     () => orvaneInvoke('connection:get-quit-message'),
@@ -45,7 +44,6 @@ function Disconnect() {
 }
 
 function Presets({ category }: { category: PresetCategory }) {
-  const { t } = useI18n();
   const presets = usePresets(category);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = presets.find(({ id }) => id === selectedId);
@@ -112,7 +110,6 @@ function Presets({ category }: { category: PresetCategory }) {
 }
 
 function MessagesPage() {
-  const { t } = useI18n();
   const [category, setCategory] = useState<PresetCategory>('away');
   const counts = { away: usePresets('away').length, kick: usePresets('kick').length, ban: usePresets('ban').length };
   const tabs = (Object.keys(CATEGORIES) as PresetCategory[]).map((id) => ({

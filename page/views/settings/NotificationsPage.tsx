@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
 import {
   notificationSetting,
@@ -42,7 +42,6 @@ function Cell({ kind, column, label }: { kind: string; column: string; label: st
 }
 
 function NotificationsPage() {
-  const { t } = useI18n();
   const text = (name: string) => t(`settings.notifications.${name}`);
   const [filter, setFilter] = useState('');
   const groups = Object.entries(EVENTS)

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useSoundPacks } from '../../services/sounds/use-sound-packs';
 import { playSound, setSelectedSoundPackId } from '../../store/sounds';
 import { Select } from '../../ui';
@@ -11,7 +11,6 @@ export async function choosePack(id: string): Promise<void> {
 }
 
 export function SoundPackSelect({ label, hint }: { label: string; hint?: ReactNode }) {
-  const { t } = useI18n();
   const { packs, selected, active } = useSoundPacks();
   const options = packs.map(({ id, name, source }) => ({
     value: id,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { useSoundPacks } from '../../services/sounds/use-sound-packs';
 import {
@@ -54,7 +54,6 @@ const EVENTS = [
 ];
 
 function PackGroup() {
-  const { t } = useI18n();
   const text = (name: string) => t(`settings.sounds.${name}`);
   const { selected, active } = useSoundPacks();
   const { busy, doing, error, run } = useOperation();
@@ -109,7 +108,6 @@ function PackGroup() {
 }
 
 function SoundsPage() {
-  const { t } = useI18n();
   const text = (name: string) => t(`settings.sounds.${name}`);
   const [filter, setFilter] = useState('');
   const shown = EVENTS.filter((event) => matchesSearch(filter, event));

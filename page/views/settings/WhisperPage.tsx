@@ -1,5 +1,5 @@
 import { orvaneSend } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { writeSetting } from '../../lib/settings';
 import { LISTS_ASKED_KEY } from '../../services/whisper/lists';
 import { HISTORY_ASKED_KEY } from '../../services/whisper/history';
@@ -20,7 +20,6 @@ const OPENERS = {
 };
 
 function WhisperPage() {
-  const { t } = useI18n();
   return (
     <>
       <Group title={t('settings.whisper.incomingRights')} description={t('settings.whisper.incomingRightsDescription')}>

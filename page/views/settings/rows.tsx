@@ -1,6 +1,6 @@
 // The rows that settings pages are made of. Each keeps its value under a name of the settings storage.
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { useStoredFlag, useStoredNumber, useStoredText, writeSetting } from '../../lib/settings';
 import { Card, Radio, Slider, Switch } from '../../ui';
@@ -177,7 +177,6 @@ export function useStoredChoice<Value extends string>(setting: string, values: r
 
 /** `choices` gives each value its catalog keys. */
 export function RadioRows({ setting, choices }: { setting: string; choices: Record<string, [string, string?]> }) {
-  const { t } = useI18n();
   const chosen = useStoredChoice(setting, Object.keys(choices));
   return Object.entries(choices).map(([value, [label, hint]]) => (
     <Radio

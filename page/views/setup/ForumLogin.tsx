@@ -1,11 +1,10 @@
 import { type KeyboardEvent, useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
 import { Badge, Button, Card, Notice, Row, TextField } from '../../ui';
 import { useAction } from '../../window/use-action';
 
 export function ForumLogin() {
-  const { t } = useI18n();
   const account = useMainStore((store) => store.forumIdentity);
   const { busy, error, run } = useAction();
   const [username, setUsername] = useState('');

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { SYSTEM_DEFAULT } from '../../contract/audio-devices';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { chooseDevice, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio/devices';
 import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../services/audio/preferences';
 import {
@@ -31,7 +31,6 @@ interface Props {
 }
 
 export function SetupWizard({ isAside, onFinished }: Props) {
-  const { t } = useI18n();
   const { busy, error, setError, run } = useAction();
   const forum = useMainStore((store) => store.forumIdentity);
   const [step, setStep] = useState<Step>('welcome');

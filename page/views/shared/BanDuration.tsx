@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { DurationField } from '../../ui';
 
 const DURATIONS = [0, 3600, 86_400, 604_800, 2_592_000];
@@ -11,7 +11,6 @@ interface Props {
 }
 
 export function BanDuration(props: Props) {
-  const { t } = useI18n();
   const choices = DURATIONS.map((seconds) => [seconds, t(`banList.duration.${seconds}`)] as const);
   return <DurationField {...props} choices={choices} zero={t('banList.permanent')} />;
 }

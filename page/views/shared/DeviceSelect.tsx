@@ -1,5 +1,5 @@
 import type { DeviceSelection } from '../../contract/audio-devices';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { type AudioDevice, nameInId, resolveDevice } from '../../services/audio/devices';
 import { Button, Row, Select } from '../../ui';
 
@@ -14,7 +14,6 @@ interface Props {
 }
 
 export function DeviceSelect({ label, emptyLabel, devices, chosen, onChoose, onRefresh }: Props) {
-  const { t } = useI18n();
   // ALSA calls its default device "default", which tells nobody anything.
   const defaultName = devices.find(({ isDefault, name }) => isDefault && name !== 'default')?.name;
   const systemDefault = t('settings.audio.systemDefault') + (defaultName ? ` (${defaultName})` : '');

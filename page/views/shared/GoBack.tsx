@@ -1,11 +1,10 @@
 import type { ConnectionTabInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { mainStore } from '../../store';
 import { Button, onFirstClick } from '../../ui';
 
 /** For whom a server doesn't let in: to the one that they left for it. */
 export function GoBack({ tab }: { tab?: ConnectionTabInfo }) {
-  const { t } = useI18n();
   const { goBack, pushError } = mainStore();
   const server = tab?.serverBefore;
   if (!server) return null;

@@ -1,5 +1,5 @@
 import type { PermissionGroupTarget } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 
@@ -13,7 +13,6 @@ interface Props {
 
 /** A group of the window's server. One that the list lacks keeps its number. */
 export function GroupSelect({ label, kind, value, onChange }: Props) {
-  const { t } = useI18n();
   const { data: groups = [] } = useConnectionLoader(
     (call) => call('permissions:list-groups', { target: kind }),
     [kind],

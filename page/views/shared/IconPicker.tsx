@@ -1,6 +1,6 @@
 import './shared.css';
 import { orvaneOn } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { newId } from '../../lib/numbers';
 import { entry, only, showMenu } from '../../menus/show';
@@ -26,7 +26,6 @@ let stopWaiting = () => {};
 
 /** Shows an icon of the server and lets the user choose another one, in the icon window. */
 export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange }: Props) {
-  const { t } = useI18n();
   const { run } = useAction();
   const { call } = useWindowConnection();
 

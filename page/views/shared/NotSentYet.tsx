@@ -1,10 +1,9 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, Notice } from '../../ui';
 import { useReturned } from '../../window/drafts';
 
 /** Above a form in which something has come back. */
 export function NotSentYet() {
-  const { t } = useI18n();
   const beginAfresh = useReturned();
   return (
     beginAfresh && (

@@ -1,4 +1,4 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { type PresetCategory, usePresets } from '../../services/chat/message-presets';
 import { OneLine, Select } from '../../ui';
 import './shared.css';
@@ -10,7 +10,6 @@ interface Props {
 }
 
 export function PresetPicker({ category, variant = 'select', onPick }: Props) {
-  const { t } = useI18n();
   const presets = usePresets(category);
   const none = presets.length === 0;
 

@@ -2,7 +2,7 @@ import './server-nicknames.css';
 import { type FormEvent, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ServerNicknameEntry, ServerNicknameListResult, ServerNicknameTargetType } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { DEFAULT_PORT } from '../../lib/address';
 import { Badge, Button, IconButton, Notice, onFirstClick, Row, Select, Spacer, TextField, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -22,7 +22,6 @@ const NOTHING: ServerNicknameListResult = { items: [], max: 5, expiryDays: 30 };
 
 /** The short names of the forum account that lead to a server. */
 export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
-  const { t } = useI18n();
   const [list, setList] = useState(NOTHING);
   const [loggedIn, setLoggedIn] = useState(true);
   const [draft, setDraft] = useState(EMPTY);

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import type { useAction } from '../../window/use-action';
 import type { useConnectionLoader } from '../../window/use-loader';
@@ -37,7 +37,6 @@ interface Props<Row, Id extends string | number> extends Omit<ui.TableProps<Row,
 /** A window with a list that the server keeps: searched, loaded anew, and with its failures in sight. */
 export function ServerTable<Row, Id extends string | number>(parts: Props<Row, Id>) {
   const { of, rows, columns, passes = () => true, textsOf, action } = parts;
-  const { t } = useI18n();
   const [search, setSearch] = useState('');
   const shown = rows.filter((row) => passes(row) && ui.matchesSearch(search, ...textsOf(row)));
   const counted = () => t('adminTools.count', { shown: shown.length, total: rows.length });

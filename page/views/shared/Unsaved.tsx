@@ -1,8 +1,7 @@
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 
 /** What was changed and not sent may be on another of the form's tabs: it says in which fields. */
 export function Unsaved({ fields }: { fields: readonly string[] }) {
-  const { t } = useI18n();
   if (fields.length === 0) return null;
   const words = `${t('common.unsavedChanges')}: ${[...new Set(fields)].join(', ')}`;
   return (

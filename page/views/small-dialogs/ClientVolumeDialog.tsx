@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Person } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
 import { Button, FormButtons, Spacer } from '../../ui';
@@ -11,7 +11,6 @@ const UNCHANGED = 100;
 
 /** Every move is heard at once; cancelling goes back to the volume that it began with. */
 export function ClientVolumeDialog({ clientId, clientUniqueId, nickname }: Person & { nickname: string }) {
-  const { t } = useI18n();
   const { clientAudio, setClientLocalAudio, clearVolumeDialog } = mainStore();
   const [startVolume] = useState(clientAudio[clientId]?.volume ?? UNCHANGED);
   const [volume, setVolume] = useState(startVolume);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { DisconnectNotice } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice, onFirstClick } from '../../ui';
@@ -19,7 +19,6 @@ export function DisconnectNoticeDialog({
   reconnecting,
   connectionId,
 }: DisconnectNotice & { connectionId?: string }) {
-  const { t } = useI18n();
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const tab = useMainStore((state) => state.connections.find(({ id }) => id === connectionId));
   const { busy: leaving, run } = useAction();

@@ -1,7 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { pickBySeed } from '../../lib/numbers';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { Button, classes, initials, OneLine } from '../../ui';
@@ -14,7 +14,6 @@ const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
 const SCROLLS_FROM = 3;
 
 function Poke({ invokerName, message, timestamp, serverName, newest, ...at }: PokeReceived & { newest: boolean }) {
-  const { t } = useI18n();
   return (
     <li className={classes('poke-entry', newest && 'is-newest')} {...from(at)}>
       <span className="poke-avatar" style={{ '--hue': pickBySeed(HUES, invokerName) } as CSSProperties} aria-hidden>
@@ -38,7 +37,6 @@ function Poke({ invokerName, message, timestamp, serverName, newest, ...at }: Po
 
 /** Newest first. The same in the poke window and inside the main window. */
 export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
-  const { t } = useI18n();
   const list = useRef<HTMLUListElement>(null);
   useEffect(() => void (list.current!.scrollTop = 0), [pokes.length]);
 
@@ -81,7 +79,6 @@ interface ButtonsProps {
 }
 
 export function PokeButtons({ newest, autoFocus, onDismiss }: ButtonsProps) {
-  const { t } = useI18n();
   const { connectionId, visit, serverName } = newest;
   async function showServer() {
     // The main window is shown also when the user has left that server.

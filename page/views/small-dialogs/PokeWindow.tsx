@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneFollow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useWindow } from '../../window/use-window';
 import { PokeButtons, PokeList } from './PokeList';
 
@@ -34,7 +34,6 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
 
 /** Made ahead of the first poke and kept hidden, so it starts without any. */
 export default function PokeWindow() {
-  const { t } = useI18n();
   const [pokes, setPokes] = useState<PokeReceived[]>([]);
   useEffect(() => orvaneFollow('app:on-poke-received-updated', ['app:get-poke-received-list'], setPokes), []);
   useWindow(t('poke.receivedTitle'), dismiss);

@@ -1,6 +1,6 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import type { Person } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { followSetting } from '../../lib/settings';
 import { LISTS_ASKED_KEY } from '../../services/whisper/lists';
 import { mainStore, type MainStore, useMainStore } from '../../store';
@@ -32,7 +32,6 @@ function While<Field extends keyof MainStore>({ field, show: Dialog }: WhileProp
 }
 
 function ReceivedPokes() {
-  const { t } = useI18n();
   const pokes = useMainStore((state) => state.receivedPokes);
   const close = mainStore().clearReceivedPokes;
   if (pokes.length === 0) return null;

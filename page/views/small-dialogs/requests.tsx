@@ -1,7 +1,7 @@
 // The dialogs that complete a poke, a kick or a ban.
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
@@ -29,13 +29,11 @@ function usePersonForm<Form extends string | object>(what: string, person: BanRe
 
 /** Says that they have left the server; nothing while they are there. */
 function useAbsence(person: BanRequest): string | undefined {
-  const { t } = useI18n();
   const isGone = useMainStore(({ tree }) => tree.length > 0 && !findPerson(tree, person));
   return isGone ? t('moderation.gone', { name: person.nickname }) : undefined;
 }
 
 export function PokeDialog({ at, ...person }: ClientTarget) {
-  const { t } = useI18n();
   const { nickname } = person;
   const [message, setMessage] = usePersonForm<string>('poke', { at, ...person }, '');
   const absence = useAbsence({ at, ...person });
@@ -73,7 +71,6 @@ interface ReasonProps {
 }
 
 function Reason({ category, ...field }: ReasonProps) {
-  const { t } = useI18n();
   return (
     <>
       <TextField autoFocus maxLength={MAX_REASON} placeholder={t('moderation.optionalPlaceholder')} {...field} />
@@ -84,7 +81,6 @@ function Reason({ category, ...field }: ReasonProps) {
 
 /** A kick reaches people wherever they are: whoever has left the channel by themselves isn't thrown out of the next. */
 function useDeparture(person: BanRequest): string | undefined {
-  const { t } = useI18n();
   const channelNow = ({ tree }: MainStore) => parentOf(tree, findPerson(tree, person)?.id ?? '');
   const [before] = useState(() => channelNow(mainStore()));
   const now = useMainStore(channelNow);
@@ -93,7 +89,6 @@ function useDeparture(person: BanRequest): string | undefined {
 }
 
 export function KickDialog({ reasonId, ...person }: KickRequest) {
-  const { t } = useI18n();
   const { nickname: name } = person;
   const [reason, setReason] = usePersonForm<string>('kick', person, '');
   const absence = useAbsence(person);
@@ -124,7 +119,6 @@ const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
 const NEW_BAN = { reason: '', duration: 0, uid: true, ip: true, hwid: true, name: false };
 
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
-  const { t } = useI18n();
   const { nickname } = person;
   const [form, setForm] = usePersonForm('ban', person, NEW_BAN);
   const { reason, duration } = form;

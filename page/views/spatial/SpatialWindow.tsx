@@ -1,7 +1,7 @@
 import './spatial.css';
 import { type KeyboardEvent, memo, type PointerEvent, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useTree } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
@@ -95,7 +95,6 @@ const Room = memo(({ clients, pluginLocked, move, selectedId, showsLabels, onSel
 const CIRCLE = { radius: 5, angleStep: 25 };
 
 export default function SpatialWindow() {
-  const { t } = useI18n();
   useWindow(t('spatial.title'));
   const spatial = useSpatial(useTree());
   const { clients, enabled, pluginLocked, send, move } = spatial;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { orvaneFollow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusNewsItem } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { asList, readJson, writeJson } from '../../lib/settings';
 import { IconButton } from '../../ui';
@@ -79,7 +79,6 @@ function open({ action, url }: StatusNewsItem): void {
 }
 
 export function NewsTicker() {
-  const { t } = useI18n();
   const [dismissed, setDismissed] = useState(() => asList(readJson(DISMISSED)));
   const item = useNews().find(({ id, text }) => text?.trim() && !dismissed.includes(id));
   if (!item) return null;

@@ -2,7 +2,7 @@ import './status-bar.css';
 import type { MouseEvent } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusBarDisplayPreferences } from '../../contract';
-import { type Translate, useI18n } from '../../i18n';
+import { t, type Translate, useI18n } from '../../i18n';
 import { showStatusBarMenu } from '../../menus/small-menus';
 import { useStatusBarPreferences } from '../../services/appearance/view-preferences';
 import { useDeviceFault } from '../../services/audio/device-faults';
@@ -57,7 +57,6 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
 
 /** Without it somebody whose sound server is gone would only notice that nobody answers. */
 function AudioTrouble() {
-  const { t } = useI18n();
   const error = useMainStore((store) => store.voiceState.audioError);
   const page = useDeviceFault('output') === error ? 'speaker' : 'microphone';
   if (!error) return null;
@@ -77,7 +76,6 @@ function AudioTrouble() {
 }
 
 export function StatusBar() {
-  const { t } = useI18n();
   const [shown, update] = useStatusBarPreferences();
   const state = useMainStore((store) => store.connectionState);
   const statusText = useMainStore((store) => store.statusText);

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { closeWindow, holdWindowOpen, orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { UpdaterStatus } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { openDialog } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
@@ -14,7 +14,6 @@ const NEAR_END = 50;
 const ICONS = { checking: 'refresh', upToDate: 'check', unavailable: 'alert', error: 'alert' } as const;
 
 function useTexts(status: UpdaterStatus | undefined): [title: string, body: string] {
-  const { t } = useI18n();
   const message = status?.message ?? '';
   switch (status?.phase ?? 'checking') {
     case 'checking':
@@ -52,7 +51,6 @@ function Version({
 }
 
 function Info({ state, onChannel }: { state: updater.State; onChannel(channel: 'beta' | 'release'): void }) {
-  const { t } = useI18n();
   const { status, busy } = state;
   const [title, body] = useTexts(status);
   const checking = !status || status.phase === 'checking';
@@ -142,7 +140,6 @@ function Log({ lines }: { lines: updater.Line[] }) {
 const STAGES = ['Download', 'Install'];
 
 function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }) {
-  const { t } = useI18n();
   const { failed, progress, log, showsDetails, status } = state;
   const percent = Math.round(Math.min(Math.max(progress.progress, 0), 1) * 100);
   const stage = STAGES.includes(progress.message) ? t(`updater.stage.${progress.message}`) : progress.message;
@@ -170,7 +167,6 @@ function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }
 }
 
 export default function UpdaterWindow() {
-  const { t } = useI18n();
   const [state, setState] = useState(updater.START);
 
   const refresh = useCallback(async () => {

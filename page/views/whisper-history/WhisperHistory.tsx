@@ -1,7 +1,7 @@
 import './whisper-history.css';
 import { useEffect, useRef, useState } from 'react';
 import { orvaneOn } from '../../bridge';
-import { t, useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { followSetting } from '../../lib/settings';
 import { whisperTargetOf, whisperTo } from '../../menus/action';
 import { useNow } from '../../services/chat/time-stamps';
@@ -50,7 +50,6 @@ function ageText(lastAt: number): string {
 
 /** It opens by itself, so it has a place of its own: over the chat, a click on "Send" would begin to whisper. */
 function Panel({ onClose }: { onClose(): void }) {
-  const { t } = useI18n();
   const entries = useWhisperHistory(useNow(RENEWAL_MS));
   const connections = useMainStore((state) => state.connections);
   // Whoever speaks next comes first, but not while somebody is about to answer one of them.

@@ -1,6 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { EmptyState, IconButton, OneLine, SearchField, Segmented } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useVisibleRows } from '../../ui/visible-rows';
@@ -23,7 +23,6 @@ interface Props {
 
 /** The channel tree, to pick targets from. */
 export function SourceTree({ tree, connected, onAdd }: Props) {
-  const { t } = useI18n();
   const [filter, setFilter] = useState<Filter>('all');
   const [search, setSearch] = useState('');
   const rows = useMemo(() => (connected ? sourceRows(tree, filter, search) : []), [tree, connected, filter, search]);

@@ -1,7 +1,7 @@
 import './whisper-lists.css';
 import { useState, useSyncExternalStore } from 'react';
 import type { TreeNode } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { normalizeBinding, writesText } from '../../lib/keys';
@@ -33,7 +33,6 @@ interface HotkeyFieldProps {
 
 /** Pressed, it takes the next key; a right click clears it. */
 function HotkeyField({ label, hint, binding, onChange }: HotkeyFieldProps) {
-  const { t } = useI18n();
   const [capturing, setCapturing] = useState(false);
   useKeyCapture({
     active: capturing,
@@ -68,7 +67,6 @@ function HotkeyField({ label, hint, binding, onChange }: HotkeyFieldProps) {
 }
 
 function Targets({ list, onChange }: { list: WhisperList; onChange(change: Partial<WhisperList>): void }) {
-  const { t } = useI18n();
   return (
     <div className="whisper-targets yorn-stack">
       <h3>
@@ -107,7 +105,6 @@ function Targets({ list, onChange }: { list: WhisperList; onChange(change: Parti
 }
 
 function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partial<WhisperList>): void }) {
-  const { t } = useI18n();
   const tree = useMainStore((store) => store.tree);
   const serverKey = useMainStore(({ connectionState, serverInfo }) =>
     connectionState === 'connected' ? serverKeyOf(serverInfo) : '',
@@ -172,7 +169,6 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
 }
 
 export default function WhisperListsDialog() {
-  const { t } = useI18n();
   const lists = useSyncExternalStore(followWhisperLists, loadWhisperLists);
   const [selectedId, select] = useState<string | null>(null);
   const selected = lists.find(({ id }) => id === selectedId) ?? lists.at(0);

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { giveUp, useForm } from '../../window/drafts';
@@ -25,7 +25,6 @@ function useText({ place, initialValue = '' }: ShownPrompt) {
 }
 
 function TextPrompt({ request }: { request: ShownPrompt }) {
-  const { t } = useI18n();
   const { readOnly, answer } = request;
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useText(request);

@@ -1,9 +1,8 @@
 import './window.css';
-import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
 import { useEscapeClosesWindow } from '../../window/use-window';
 
 export function UnknownWindow() {
-  const { t } = useI18n();
   useEscapeClosesWindow();
   return (
     <div className="yorn-window-unknown">

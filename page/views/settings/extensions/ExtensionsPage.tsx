@@ -1,6 +1,6 @@
 import './extensions.css';
 import { useState } from 'react';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { openThemeFolder, reloadTheme } from '../../../services/appearance/themes';
 import { openSoundPackFolder } from '../../../store/sounds';
 import { Button, Notice, Row, SearchField, Select, Tabs } from '../../../ui';
@@ -31,7 +31,6 @@ export interface Shown {
 const showAtOnce = (notice: Element | null) => notice?.scrollIntoView?.({ block: 'nearest' });
 
 function ExtensionsPage() {
-  const { t } = useI18n();
   const [tab, setTab] = useState<Tab>('installed');
   const [category, setCategory] = useState<Category>('all');
   const [query, setQuery] = useState('');

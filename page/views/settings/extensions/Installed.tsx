@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { Button, classes, Notice, TwoLines } from '../../../ui';
 import { PageIcon } from '../rows';
 
@@ -30,7 +30,6 @@ export function ExtensionRow(props: {
 }
 
 export function UninstallButton({ busy, onClick }: { busy: boolean; onClick(): void }) {
-  const { t } = useI18n();
   return (
     <Button variant="quiet" disabled={busy} onClick={onClick}>
       {t('extensions.uninstall')}

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import type { InstalledPlugin, PackCatalogItem } from '../../../contract';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { clamp } from '../../../lib/numbers';
 import { downloadTheme } from '../../../services/appearance/themes';
 import { useThemes } from '../../../services/appearance/use-themes';
@@ -72,7 +72,6 @@ function useProgress(): Record<string, number> {
 
 /** What the catalog offers. Mounted anew for another category. */
 export function Online({ category, query, operation: { busy, run } }: Shown & { category: Category }) {
-  const { t } = useI18n();
   const catalog = useLoader(() => listAvailableSoundPacks(category === 'all' ? undefined : category));
   const failure = catalog.data === undefined && (catalog.error || t('extensions.catalogLoadFailed'));
   const progress = useProgress();

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { orvaneFollow, orvaneInvoke } from '../../../bridge';
 import { errorText } from '../../../bridge/errors';
 import type { InstalledPlugin, Payload } from '../../../contract';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { Badge, Button, EmptyState, joined, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
@@ -26,7 +26,6 @@ export function usePlugins(onFailure: (failure: unknown) => void): InstalledPlug
 }
 
 export function Plugins({ query, operation: { busy, run, setError } }: Shown) {
-  const { t } = useI18n();
   const show = (failure: unknown, text: string) => setError(errorText(failure) || t(text));
   const plugins = usePlugins((failure) => show(failure, 'extensions.pluginsLoadFailed'));
   const shown = plugins.filter(({ id, name, description }) => matchesSearch(query, name, id, description ?? ''));

@@ -1,4 +1,4 @@
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
 import type { SoundPackInfo } from '../../../services/sounds/built-in';
 import { useSoundPacks } from '../../../services/sounds/use-sound-packs';
@@ -12,7 +12,6 @@ import type { Shown } from './ExtensionsPage';
 import { ExtensionRow, UninstallButton } from './Installed';
 
 export function SoundPacks({ query, operation: { busy, run } }: Shown) {
-  const { t } = useI18n();
   const { packs, selected, active } = useSoundPacks();
   const shown = packs.filter(({ name, id }) => matchesSearch(query, name, id));
 

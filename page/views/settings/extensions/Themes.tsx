@@ -1,6 +1,6 @@
 import { errorText } from '../../../bridge/errors';
 import type { Theme } from '../../../contract';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import {
   createThemeFromTemplate,
   deleteTheme,
@@ -21,7 +21,6 @@ export const THEME_ICON =
   'M10 3a7 7 0 1 0 0 14c1.2 0 1.6-.9 1.2-1.8-.5-1.1.2-2.2 1.4-2.2H14a3 3 0 0 0 3-3c0-4-3.1-7-7-7zM6.5 9.5h.01M9 6.5h.01M12.5 6.8h.01';
 
 export function Themes({ query, operation: { busy, run, setError } }: Shown) {
-  const { t } = useI18n();
   const { themes, active } = useThemes((failure) => setError(errorText(failure) || t('extensions.themesLoadFailed')));
   const shown = themes.filter(({ name, id }) => matchesSearch(query, name, id));
 

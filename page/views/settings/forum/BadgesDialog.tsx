@@ -1,7 +1,7 @@
 import { type DragEvent, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
 import type { ForumBadge as Badge } from '../../../contract';
-import { useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { EmptyState, FormButtons, Notice, Row } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
@@ -19,7 +19,6 @@ function useBadgesState() {
 }
 
 export function BadgesDialog({ onClose }: { onClose(): void }) {
-  const { t } = useI18n();
   const { state, error: loadError } = useBadgesState();
   const [chosen, setChosen] = useState<Slots | null>(null);
   const dragged = useRef<Badge | null>(null);

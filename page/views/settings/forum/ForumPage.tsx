@@ -2,7 +2,7 @@ import './forum.css';
 import { useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
 import type { ForumIdentity } from '../../../contract';
-import { t, useI18n } from '../../../i18n';
+import { t } from '../../../i18n';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { readText, writeSetting } from '../../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../../services/profiles/identities';
@@ -17,7 +17,6 @@ import { Group } from '../rows';
 import { BadgesDialog } from './BadgesDialog';
 
 function Login() {
-  const { t } = useI18n();
   const [username, setUsername] = useState('');
   const [password, setPassword] = useState('');
   const { busy, error, run } = useAction();
@@ -44,7 +43,6 @@ async function logOut(): Promise<void> {
 }
 
 function Account({ identity }: { identity: ForumIdentity }) {
-  const { t } = useI18n();
   const { busy, error, run } = useAction();
   const pill = (label: string, is?: boolean) => (
     <Badge kind={is ? 'success' : undefined}>{`${t(label)}: ${t(is ? 'common.yes' : 'common.no')}`}</Badge>
@@ -78,7 +76,6 @@ const redeemCode = () =>
   });
 
 function Badges({ identity }: { identity: ForumIdentity }) {
-  const { t } = useI18n();
   const [configures, setConfigures] = useState(false);
   const badges = identity.badges ?? [];
   return (
@@ -99,7 +96,6 @@ function Badges({ identity }: { identity: ForumIdentity }) {
 }
 
 function ForumPage() {
-  const { t } = useI18n();
   const identity = useMainStore((store) => store.forumIdentity);
   if (!identity) return <Login />;
   return (
