@@ -10,7 +10,6 @@ import { formatDuration } from './amounts';
 interface NumberProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange' | 'min' | 'max'> {
   label: string;
   hint?: ReactNode;
-  error?: ReactNode;
   value: number;
   min?: number;
   max?: number;
@@ -30,7 +29,6 @@ interface NumberProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value
 export function NumberField({
   label,
   hint,
-  error,
   className,
   value,
   min = 0,
@@ -79,7 +77,7 @@ export function NumberField({
   }
 
   return (
-    <Field {...{ label, hint, className }} error={isMarked ? t('common.needsNumber') : error}>
+    <Field {...{ label, hint, className }} error={isMarked && t('common.needsNumber')}>
       {(wiring) => (
         <span className="yorn-number">
           <input
@@ -112,19 +110,16 @@ interface DurationProps {
   choices: readonly (readonly [seconds: number, name: string])[];
   /** What 0 means, such as "permanent". */
   zero?: string;
-  min?: number;
-  disabled?: boolean;
   onChange(seconds: number): void;
 }
 
-export function DurationField({ label, value, choices, zero, min = 0, disabled, onChange }: DurationProps) {
+export function DurationField({ label, value, choices, zero, onChange }: DurationProps) {
   const written = (seconds: number) => (seconds === 0 && zero ? zero : formatDuration(seconds));
   return (
     <div className="yorn-duration">
-      <NumberField {...{ label, value, min, disabled, onChange }} unit={`${t('common.seconds')} · ${written(value)}`} />
+      <NumberField {...{ label, value, onChange }} unit={`${t('common.seconds')} · ${written(value)}`} />
       <Segmented
         label={label}
-        disabled={disabled}
         options={choices.map(([seconds, name]) => ({ value: String(seconds), label: name }))}
         value={String(value)}
         onChange={(seconds) => onChange(Number(seconds))}
