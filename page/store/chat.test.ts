@@ -178,16 +178,23 @@ test('a message that does not go out says why', async () => {
   });
 });
 
-test('a page that was ended comes back with its chats, unless the tab has entered another server', async () => {
+test('a page that was ended comes back with its chats, and so does a tab that was at another server', async () => {
   const label = { chatTabLabels: { 'pm-uid-Kim': 'Kim' } };
   backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 7));
   await startStore();
   await mainStore().activateChat('pm-uid-Kim', 'Kim');
   await startStore();
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
-  backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 8));
-  await startStore();
-  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root', 'ch-1'] });
+  const { connections, activeConnectionId } = tabs('a', ['a']);
+  const enter = (address: string) =>
+    backEnd.emit('connection:on-connections-changed', {
+      connections: [{ ...connections[0], address }],
+      activeConnectionId,
+    });
+  enter('mistyped');
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
+  enter(connections[0].address);
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
 });
 
 test('what others say while the page is away waits in tabs of their own, unread', async () => {

@@ -234,12 +234,10 @@ export function labelServerChat(): void {
   if (chatTabs.includes(SERVER_CHAT)) set(withTab(get(), SERVER_CHAT, serverInfo?.name));
 }
 
-/**
- * The change that puts the old active server's tabs aside, takes out the new one's, and drops those of servers that
- * were left.
- */
+/** The change that puts the old active server's tabs aside and takes out the new one's. */
 export function chatOfConnections(
   connections: ConnectionTabInfo[],
+  staying: ConnectionTabInfo[],
   activeId: string | null,
   isSameServer: boolean,
 ): Partial<typeof EMPTY> {
@@ -251,12 +249,13 @@ export function chatOfConnections(
     unreadChatTabs,
     activeChatChannelId,
   } = get();
-  const tabsOf = ({ id, visit }: ConnectionTabInfo) =>
-    id === oldId ? { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } : (saved[id] ?? chatsBefore(visit));
+  const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
+  const tabsOf = (tab: ConnectionTabInfo) =>
+    (staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined) ?? chatsBefore(tab);
   const background = connections.filter((tab) => tab.id !== activeId && tabsOf(tab));
   const chatByConnection = Object.fromEntries(background.map((tab) => [tab.id, tabsOf(tab)]));
   if (isSameServer) return { chatByConnection };
   const active = connections.find(({ id }) => id === activeId);
-  const tabs = activeId === null ? NO_TABS : (active && (saved[active.id] ?? chatsBefore(active.visit))) || FIRST_TABS;
+  const tabs = activeId === null ? NO_TABS : (active && tabsOf(active)) || FIRST_TABS;
   return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -232,7 +232,7 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     connections,
     activeConnectionId,
     away: tab?.away ? tab.awayMessage?.trim() || true : false,
-    ...chatOfConnections(staying, activeConnectionId, isSameServer),
+    ...chatOfConnections(connections, staying, activeConnectionId, isSameServer),
     privilegeKeyPrompts: before.privilegeKeyPrompts.filter((asking) =>
       staying.some(({ id }) => id === asking.connectionId),
     ),

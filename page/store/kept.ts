@@ -1,6 +1,6 @@
 // The open chats and the log: nobody but the main window knows them, and its page may be ended and loaded anew.
 import type { MainStore } from '.';
-import type { EventLogEntry } from '../contract';
+import type { ConnectionTabInfo, EventLogEntry } from '../contract';
 import { asList, asRecord } from '../lib/settings';
 import { keepInSession, keptInSession } from '../lib/outlive';
 import { get, set, subscribe } from './access';
@@ -12,9 +12,12 @@ const LOG_KEY = 'orvane.log';
 /** On a busy server lines come quickly, and all are written each time. */
 const LOG_PAUSE_MS = 1000;
 
-/** As the page before this one had them, on the same visit. */
-export const chatsBefore = (visit: number | undefined): ChatTabs | undefined =>
-  visit === undefined ? undefined : (asRecord(keptInSession(CHATS_KEY))[visit] as ChatTabs | undefined);
+/** The back end keeps by the same what was said in a tab. */
+const placeOf = ({ id, address, identity }: ConnectionTabInfo) => [id, address, identity].join(' ');
+const allKept = () => asRecord(keptInSession(CHATS_KEY));
+
+/** As the page before this one had them, or this one before the tab has been at another server. */
+export const chatsBefore = (tab: ConnectionTabInfo) => allKept()[placeOf(tab)] as ChatTabs | undefined;
 
 const CHATS = [
   'connections',
@@ -32,7 +35,8 @@ function keepChats(now: MainStore, before: MainStore): void {
   const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = now;
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
   const chatsOf = (id: string) => (id === activeConnectionId ? shown : chatByConnection[id]);
-  keepInSession(CHATS_KEY, Object.fromEntries(connections.map(({ id, visit }) => [visit, chatsOf(id)])));
+  const news = connections.map((tab) => [placeOf(tab), chatsOf(tab.id)]);
+  keepInSession(CHATS_KEY, { ...allKept(), ...Object.fromEntries(news) });
 }
 
 export function followChats(): void {

@@ -52,6 +52,18 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
     directory.outbox.emit("connection:on-tree-changed", {{"connectionId", gone}, {"tree", json::array()}});
 }
 
+// What was said in a tab on each server, as each identity: one comes back after a kick, or from a wrong address.
+struct Conversations {
+    std::map<std::pair<std::string, std::string>, std::pair<std::vector<json>, std::vector<json>>> by_place;
+};
+
+void take_conversations(Tab& tab, Tab& before)
+{
+    auto& kept = tab.part<Conversations>().by_place = std::move(before.part<Conversations>().by_place);
+    kept[{before.address, before.identity_id}] = {std::move(before.chat_messages), std::move(before.pokes)};
+    std::tie(tab.chat_messages, tab.pokes) = std::exchange(kept[{tab.address, tab.identity_id}], {});
+}
+
 } // namespace
 
 void Directory::start()
@@ -107,12 +119,8 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
     set_first_audio_flags(*tab, takes_microphone);
-    // Who comes back after a kick goes on with what was said, as after an outage.
-    if (const TabRef before = find(tab->id);
-        before && before->address == tab->address && before->identity_id == tab->identity_id) {
-        tab->chat_messages = std::move(before->chat_messages);
-        tab->pokes = std::move(before->pokes);
-    }
+    if (const TabRef before = find(tab->id))
+        take_conversations(*tab, *before);
     close_link(tab->id);
     tabs.push_back(tab);
     active = tab->id;

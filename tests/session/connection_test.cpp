@@ -636,7 +636,7 @@ TEST_F(Connection, WhoEntersTheSameServerAgainGoesOnWithWhatWasSaid)
 {
     connect();
     say("notifytextmessage targetmode=1 target=1 msg=secret invokerid=2 invokername=Kim invokeruid=kim+=");
-    for (const auto& [address, messages] : {std::pair("one.example", 1), {"two.example", 0}}) {
+    for (const auto& [address, messages] : {std::pair("one.example", 1), {"two.example", 0}, {"one.example", 1}}) {
         connect({{"address", address}});
         EXPECT_EQ(rig.get("chat:get-messages", "pm-uid-kim%2B%3D").size(), messages) << address;
     }
