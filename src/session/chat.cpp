@@ -126,11 +126,10 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
     co_return Person{.client_id = id, .unique_id = unique_id};
 }
 
-bool was_said(const Tab& tab, const std::string& chat, std::string_view message, std::int64_t since)
+std::ptrdiff_t times_said(const Tab& tab, const std::string& chat, std::string_view message)
 {
-    return std::ranges::any_of(tab.chat_messages, [&, name = normalize_chat_channel(tab, chat)](const json& said) {
-        return boolean(said, "own") && text(said, "channelId") == name && text(said, "text") == message
-            && integer(said, "timestamp") >= since;
+    return std::ranges::count_if(tab.chat_messages, [&, name = normalize_chat_channel(tab, chat)](const json& said) {
+        return boolean(said, "own") && text(said, "channelId") == name && text(said, "text") == message;
     });
 }
 

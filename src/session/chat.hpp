@@ -19,8 +19,8 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
 // Of several with the partner's identity the last one counts who has written, or was named here.
 void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 
-// Whether the server has sent the user's own text back since then, in milliseconds: everybody has it.
-bool was_said(const Tab& tab, const std::string& chat, std::string_view message, std::int64_t since);
+// How often the server has sent that text of the user's own back: everybody has it then.
+std::ptrdiff_t times_said(const Tab& tab, const std::string& chat, std::string_view message);
 
 // The last texts in a channel, as the server keeps them. Channel 0 is the server's own chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count);

@@ -601,7 +601,6 @@ TEST_F(Connection, AMessageThatTheServerHasSentBackHasGoneOutThoughItsAnswerIsLo
         return rig.begin("chat:send-message", {{"channelId", "pm-uid-kim%2B%3D"}, {"text", words}});
     };
     say("notifytextmessage targetmode=1 msg=unheard target=2 invokerid=1 invokername=Me invokeruid=me=");
-    pass(1s);
     rig.server().on_command = [](const codec::ParsedCommand&) {};
     const int heard = write("heard"), unheard = write("unheard");
     say("notifytextmessage targetmode=1 msg=heard target=2 invokerid=1 invokername=Me invokeruid=me=");

@@ -1,7 +1,6 @@
 #include "features/connections/actions.hpp"
 
 #include "base/either.hpp"
-#include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
@@ -319,10 +318,10 @@ Task<Reply> send_message(Ctx ctx, json payload)
     const std::string chat = text(payload, "channelId"), message = text(payload, "text");
     if (message.empty())
         co_return invalid_value("text");
-    const std::int64_t begun = now_ms();
+    const std::ptrdiff_t before = session::times_said(*ctx.tab, chat, message);
     const Reply written = co_await write_to(ctx, chat, payload, message);
     // Only its answer is lost.
-    if (!written && written.error().id <= 0 && session::was_said(*ctx.tab, chat, message, begun))
+    if (!written && written.error().id <= 0 && session::times_said(*ctx.tab, chat, message) > before)
         co_return nullptr;
     co_return written;
 }
