@@ -50,6 +50,10 @@ export const ConnectionsSnapshotSchema = z.object({
 });
 export type ConnectionsSnapshot = z.infer<typeof ConnectionsSnapshotSchema>;
 
+/** Who of those asked about is on that server. Contacts were last seen by its own `name`; the user knows its `label`. */
+const PresenceSchema = z.object({ connectionId: text, visit: count, label: text, name: text, uniqueIds: text.array() });
+export type Presence = z.infer<typeof PresenceSchema>;
+
 export const DisconnectRequestSchema = z.object({ connectionId: text.optional() });
 
 export const SetActiveConnectionSchema = z.object({ connectionId: filled });
@@ -84,6 +88,7 @@ export const connectionCommands = {
   'connection:disconnect-all': command(none),
   'connection:set-active': command(SetActiveConnectionSchema, ConnectionsSnapshotSchema),
   'connection:list': command(none, ConnectionsSnapshotSchema),
+  'connection:list-presence': command(z.object({ uniqueIds: text.array() }), PresenceSchema.array()),
   'connection:get-state': command(none, ConnectionStateSchema),
   'connection:get-tree': command(none, TreeNodeSchema.array()),
   'connection:select-node': command(text),

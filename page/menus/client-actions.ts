@@ -5,7 +5,7 @@ import { t } from '../i18n';
 import { clamp } from '../lib/numbers';
 import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
 import { privateChatId } from '../services/chat/chat-ids';
-import { findContact, setContactStatus } from '../services/contacts/contacts';
+import { findContact, setContactStatus, touchLastSeen } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
 import { LONGEST_NICKNAME } from '../services/profiles/nickname';
 import * as nodes from '../services/tree/nodes';
@@ -109,6 +109,7 @@ function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) 
     const uniqueId = needed(uniqueIdOf(node), texts.name);
     const take = onlyTake || findContact(uniqueId)?.status === status;
     const contact = setContactStatus(uniqueId, take ? 'acquaintance' : status, nicknameOf(node));
+    if (!nodes.isOffline(node)) touchLastSeen([{ uniqueId, nickname: nicknameOf(node) }], store.serverInfo?.name);
     if (!take || status === 'blocked') store.applyContactLocalMute(uniqueId, !take && contact.ignore.mute);
     store.pushLocalEvent(t(take ? texts.taken : texts.given, { name: nicknameOf(node) }));
   };

@@ -11,7 +11,7 @@ import {
   sameClientAudio,
   saveClientAudio,
 } from '../services/audio/client-audio';
-import { contactBook, findContact } from '../services/contacts/contacts';
+import { contactBook, findContact, touchLastSeen } from '../services/contacts/contacts';
 import * as nodes from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, set } from './access';
@@ -74,7 +74,9 @@ export function applyInBackground(connectionId: string, news: { tree?: TreeNode[
     if (!clientId || !uniqueId || nodes.hasFlag(node, 'self')) continue;
     let wanted = stored.get(uniqueId) ?? DEFAULT_CLIENT_AUDIO;
     const isNew = nodes.uniqueIdOf(nodes.findNode(before, node.id)) !== uniqueId;
-    if (isNew && !wanted.muted && findContact(uniqueId, book)?.ignore.mute) {
+    const contact = isNew && findContact(uniqueId, book);
+    if (contact) touchLastSeen([{ uniqueId, nickname: nodes.nicknameOf(node) }], tree[0].name);
+    if (contact && contact.ignore.mute && !wanted.muted) {
       wanted = { ...wanted, muted: true };
       saveClientAudio(serverUid, uniqueId, wanted);
     }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '.';
 import type { TreeNode } from '../contract';
-import { setContactStatus } from '../services/contacts/contacts';
+import { findContact, setContactStatus, storeSightings } from '../services/contacts/contacts';
 import { findNode } from '../services/tree/nodes';
 import { backEnd } from '../testing/backEnd';
 import { channel, client, homeTree, lateAnswer, serverTree, settled, startConnected } from '../testing/server';
@@ -165,6 +165,8 @@ test('stored volumes and blocked contacts count on the connections in the backgr
   backEnd.emit('connection:on-server-info-changed', { connectionId: 'b', serverInfo: { uniqueId: 'away' } });
   arrive(client(7, 'Troll'));
   expect(sentTo(7)).toMatchObject({ muted: true, connectionId: 'b' });
+  storeSightings();
+  expect(findContact('uid-Troll')!.lastSeenServer).toBe('Home');
   arrive(client(7, 'Friend'));
   expect(sentTo(7)).toMatchObject({ muted: false, connectionId: 'b' });
 });

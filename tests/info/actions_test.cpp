@@ -93,6 +93,20 @@ TEST_F(Info, AwayOnAllTabsWaitsForNoServerAndGivesTheMicrophoneBackToTheTabThatH
     EXPECT_FALSE(tab->away || tab->output_muted() || third->away);
 }
 
+TEST_F(Info, PeopleAreFoundOnEveryServerTheOneInFrontFirst)
+{
+    const TabRef front = rig.add_tab("front"), lost = rig.add_tab("lost");
+    lost->state = session::State::Reconnecting;
+    rig.app->directory.active = front->id;
+    front->label = "Mine";
+    front->server_name = "Theirs";
+    const json servers = rig.get("connection:list-presence", {{"uniqueIds", {"kim+=", "far="}}});
+    ASSERT_EQ(servers.size(), 2u);
+    expect_members(servers[0], R"({"connectionId": "front", "label": "Mine", "name": "Theirs", "uniqueIds": []})");
+    expect_members(servers[1], R"({"uniqueIds": ["kim+="]})");
+    EXPECT_EQ(servers[1]["visit"], tab->visit);
+}
+
 TEST_F(Info, TypingNoticesNameTheirSender)
 {
     say("notifyclientchatcomposing clid=1");

@@ -1,4 +1,4 @@
-import type { Visit } from '../../contract';
+import type { Presence } from '../../contract';
 import { useI18n } from '../../i18n';
 import type { Contact } from '../../services/contacts/contacts';
 import { contactDisplayName, lastSeenText } from '../../services/contacts/rules';
@@ -11,20 +11,22 @@ import { nameOf } from './order';
 interface Props {
   contact: Contact;
   online: boolean;
-  /** Of the server that takes a message for the contact. */
-  at?: Visit;
+  /** Takes a message for the contact. */
+  server?: Presence;
   onChange(change: Partial<Contact>): void;
   onRemove(): void;
 }
 
 export const STATUS_BADGES = { friend: 'success', blocked: 'error', acquaintance: undefined } as const;
 
-export function ContactDetail({ contact, online, at, onChange, onRemove }: Props) {
+export function ContactDetail({ contact, online, server, onChange, onRemove }: Props) {
   const { t } = useI18n();
   const { uniqueId, nickname, status } = contact;
   const name = nameOf(contact);
   const kind = STATUS_BADGES[status];
   const presence = online ? t('contacts.online') : t('contacts.offline');
+  const write = ({ connectionId, visit }: Presence) =>
+    openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, connectionId, visit });
   const isNewHere = online && !contact.lastSeenAt;
   return (
     <>
@@ -41,13 +43,10 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
         </div>
       </header>
       <Row className="is-wrapping">
-        {at && (
-          <Button onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, ...at })}>
-            {t('contacts.offlineMessage')}
-          </Button>
-        )}
+        {server && <Button onClick={() => write(server)}>{t('contacts.offlineMessage')}</Button>}
         <Button onClick={onRemove}>{t('contacts.remove')}</Button>
       </Row>
+      {server && <span className="yorn-hint">{t('contacts.messageLeftOn', { server: server.label })}</span>}
       <StatusCard value={contact} onChange={onChange} />
       <Card title={t('contacts.nameAndDisplay')}>
         <TextField

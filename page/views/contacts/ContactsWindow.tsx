@@ -12,15 +12,17 @@ import { CONTACT_MUTED, CONTACTS_LOOKED_AT } from '../../store/told';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { useDropTarget } from '../../ui/use-drop-target';
-import { useTree, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { useAction } from '../../window/use-action';
+import { useLoader } from '../../window/use-loader';
 import { useOnFocus, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ContactDetail, STATUS_BADGES } from './ContactDetail';
 import { DisplayChoice, RuleCards, StatusCard } from './controls';
-import { type Filter, isOnline, listed, nameOf, STATUSES } from './order';
+import { type Filter, listed, nameOf, serverFor, STATUSES } from './order';
+
+const RENEWED = { everyMs: 2000 };
 
 function Defaults() {
   const { t } = useI18n();
@@ -44,8 +46,11 @@ export default function ContactsWindow() {
   useWindow(t('contacts.title'));
   const opened = useDialogParams('contacts');
   const contacts = book.useContactBook();
-  const tree = useTree();
-  const { at, connected } = useWindowConnection();
+  // On all servers. Their trees would be too much for that: large ones come ten times a second.
+  const listPresence = () => orvaneInvoke('connection:list-presence', { uniqueIds: [...contacts.keys()] });
+  const { data: servers = [], reload } = useLoader(listPresence, [], RENEWED);
+  const online = new Set(servers.flatMap(({ uniqueIds }) => uniqueIds));
+  useEffect(() => void reload(), [contacts.size, reload]);
   const [filter, setFilter] = useState<Filter>('all');
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
@@ -58,7 +63,7 @@ export default function ContactsWindow() {
     if (book.findContact(opened.focus)) select(book.normalizeUniqueId(opened.focus!));
   }, [opened]);
 
-  const shown = listed(contacts.values(), filter, search, tree);
+  const shown = listed(contacts.values(), filter, search, online);
   const selected = contacts.get(selectedId ?? '') ?? shown.at(0);
   // Else another one would take its place, and what is typed, as soon as the order changes.
   const shownId = selected?.uniqueId;
@@ -90,14 +95,16 @@ export default function ContactsWindow() {
   }
 
   /** A client from the channel tree, also from another window's. */
-  function take(data: DataTransfer) {
+  async function take(data: DataTransfer) {
     const { nodeId, clientUniqueId } = JSON.parse(data.getData(DRAGGED_CLIENT));
+    const tree = await orvaneInvoke('connection:get-tree');
     const node = findNode(tree, nodeId);
     if (clientUniqueId && uniqueIdOf(node) !== clientUniqueId) return; // a newcomer has the number by now
     if (!node || !isClientNode(node) || hasFlag(node, 'self')) return;
     const uniqueId = uniqueIdOf(node);
     if (!uniqueId) return pushLocalEvent(t('contacts.needsUniqueId'), 'warn');
-    select(save(uniqueId, { nickname: nicknameOf(node) }).uniqueId);
+    const seen = { lastSeenAt: Date.now(), lastSeenServer: tree[0].name };
+    select(save(uniqueId, { nickname: nicknameOf(node), ...seen }).uniqueId);
     setShowsDefaults(false);
   }
   const drop = useDropTarget((data) => data.types.includes(DRAGGED_CLIENT), 'move', take);
@@ -144,16 +151,16 @@ export default function ContactsWindow() {
           >
             {(contact) => {
               const name = nameOf(contact);
-              const online = isOnline(tree, contact);
+              const isOnline = online.has(contact.uniqueId);
               const kind = STATUS_BADGES[contact.status];
               const known = contact.customName.trim() && contact.nickname !== name && contact.nickname;
               return (
                 <>
-                  <span className={ui.classes('contact-avatar', online && 'is-online')}>
+                  <span className={ui.classes('contact-avatar', isOnline && 'is-online')}>
                     <Monogram name={name} />
                   </span>
                   <ui.TwoLines name={name}>
-                    {known || (online ? t('contacts.online') : lastSeenText(contact))}
+                    {known || (isOnline ? t('contacts.online') : lastSeenText(contact))}
                   </ui.TwoLines>
                   {kind && <ui.Badge kind={kind}>{t(`contacts.status.${contact.status}`)}</ui.Badge>}
                 </>
@@ -179,8 +186,8 @@ export default function ContactsWindow() {
         <ContactDetail
           key={selected.uniqueId}
           contact={selected}
-          online={isOnline(tree, selected)}
-          at={connected ? at : undefined}
+          online={online.has(selected.uniqueId)}
+          server={serverFor(selected, servers)}
           onChange={(changed) => save(selected.uniqueId, changed)}
           onRemove={() => remove(selected)}
         />

@@ -2,7 +2,8 @@ import { act, createEvent, fireEvent, screen, waitFor } from '@testing-library/r
 import { expect, test } from 'vitest';
 import { contactBook, findContact, upsertContact } from '../../services/contacts/contacts';
 import { CONTACT_MUTED } from '../../store/told';
-import { answerAsServer, client, settled } from '../../testing/server';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import ContactsWindow from './ContactsWindow';
@@ -16,9 +17,7 @@ test('who is online comes first, then friends, others and the blocked', () => {
     ['d', 'blocked'],
   ] as const)
     upsertContact(id, { status, nickname: id });
-  const ids = listed(contactBook().values(), 'all', '', [{ ...client(1, 'd'), meta: { uid: 'd' } }]).map(
-    ({ uniqueId }) => uniqueId,
-  );
+  const ids = listed(contactBook().values(), 'all', '', new Set('d')).map(({ uniqueId }) => uniqueId);
   expect(ids).toEqual(['d', 'c', 'b', 'a']);
   expect(nameOf(upsertContact('0123456789abcdef', {}))).toBe('0123456789ab');
 });
@@ -36,7 +35,8 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
     const dataTransfer = { types: ['application/x-orvane-client'], getData: () => JSON.stringify({ nodeId }) };
     fireEvent(list, Object.assign(drop, { dataTransfer }));
   }
-  expect([...contactBook().keys()]).toEqual(['uid-Kim']);
+  await waitFor(() => expect([...contactBook().keys()]).toEqual(['uid-Kim']));
+  expect(findContact('uid-Kim')!.lastSeenServer).toBe('Home');
   await fillIn('Phonetic name', 'Kimm'); // changes nothing that somebody muted in the tree
   await press('Mute', 'switch');
   await press('Remove contact');
@@ -44,6 +44,30 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
   await waitFor(() => expect(findContact('uid-Kim')).toBeUndefined());
   await waitFor(() => expect(told).toMatchObject([true, false].map((muted) => ({ value: { muted } }))));
   mainWindow.close();
+});
+
+test('a letter goes to the server where somebody is, or was last seen, and the window names it', async () => {
+  const server = (id: string, ...uniqueIds: string[]) => ({
+    ...{ connectionId: id, visit: 7, label: `My ${id}`, name: id },
+    uniqueIds,
+  });
+  backEnd.answer('connection:list-presence', [server('Front', 'both'), server('Back', 'both', 'back'), server('Last')]);
+  for (const [uniqueId, lastSeenServer, presence, connectionId] of [
+    ['both', 'Last', 'Online', 'Front'],
+    ['back', 'Last', 'Online', 'Back'],
+    ['gone', 'Last', 'Offline', 'Last'],
+    ['lost', 'Closed', 'Offline', 'Front'],
+  ] as const) {
+    upsertContact(uniqueId, { nickname: uniqueId, lastSeenServer, lastSeenAt: 1 });
+    const { unmount } = showInEnglish(<ContactsWindow />);
+    await press(new RegExp(uniqueId), 'option');
+    await screen.findByText(`An offline message is left on My ${connectionId}.`);
+    expect(screen.getByText(new RegExp(`^${presence} · `))).toBeDefined();
+    await press('Send offline message…');
+    const params = { connectionId, mode: 'offlineMessageForm', name: uniqueId, uid: uniqueId };
+    expect(backEnd.sent('app:open-dialog-window').at(-1)).toMatchObject({ connectionId, visit: 7, params });
+    unmount();
+  }
 });
 
 test('the contact that is shown stays while its new name moves it in the list', async () => {

@@ -1,21 +1,24 @@
 // Which contacts are listed, and in which order.
-import type { TreeNode } from '../../contract';
+import type { Presence } from '../../contract';
 import { compareValues } from '../../lib/compare';
 import type { Contact, ContactStatus } from '../../services/contacts/contacts';
-import { findClientByUniqueId } from '../../services/tree/nodes';
 import { matchesSearch } from '../../ui';
 
 export const STATUSES: readonly ContactStatus[] = ['friend', 'acquaintance', 'blocked'];
 export type Filter = 'all' | ContactStatus;
 
-export const isOnline = (tree: TreeNode[], { uniqueId }: Contact) => findClientByUniqueId(tree, uniqueId) !== undefined;
+/** Where a letter finds them: on a server where they are, else where they were last seen. `servers`: in front first. */
+export const serverFor = ({ uniqueId, lastSeenServer }: Contact, servers: Presence[]) =>
+  servers.find(({ uniqueIds }) => uniqueIds.includes(uniqueId)) ??
+  servers.find(({ name }) => name === lastSeenServer) ??
+  servers.at(0);
 
 export const nameOf = ({ customName, nickname, uniqueId }: Contact) =>
   customName.trim() || nickname || uniqueId.slice(0, 12);
 
-export function listed(contacts: Iterable<Contact>, filter: Filter, search: string, tree: TreeNode[]) {
+export function listed(contacts: Iterable<Contact>, filter: Filter, search: string, online: Set<string>) {
   const rankOf = (contact: Contact) =>
-    (isOnline(tree, contact) ? 0 : STATUSES.length) + STATUSES.indexOf(contact.status);
+    (online.has(contact.uniqueId) ? 0 : STATUSES.length) + STATUSES.indexOf(contact.status);
   return [...contacts]
     .filter((contact) => filter === 'all' || contact.status === filter)
     .filter(({ nickname, customName, phoneticName, uniqueId }) =>

@@ -114,6 +114,28 @@ json set_active(const Ctx& ctx, const json& payload)
     return ctx.app->directory.connection_list();
 }
 
+// On which of the user's servers those people are, the one in front first.
+json list_presence(const Ctx& ctx, const json& payload)
+{
+    std::set<std::string> wanted;
+    for (const json& unique_id : member(payload, "uniqueIds"))
+        wanted.insert(text(unique_id, bare));
+    json servers = json::array();
+    for (const TabRef& tab : ctx.app->directory.tabs | std::views::filter(&Tab::connected)) {
+        std::set<std::string> present;
+        for (const Row& client : tab->clients)
+            if (const std::string& unique_id = arg(client, "client_unique_identifier"); wanted.contains(unique_id))
+                present.insert(unique_id);
+        const json entry = {{"connectionId", tab->id},
+                            {"visit", tab->visit},
+                            {"label", ctx.app->directory.title_of(*tab)},
+                            {"name", tab->server_title()},
+                            {"uniqueIds", present}};
+        servers.insert(tab == ctx.tab ? servers.begin() : servers.end(), entry);
+    }
+    return servers;
+}
+
 Task<Reply> set_quit_message(Ctx ctx, json payload)
 {
     auto change = [&](json& settings) {
@@ -150,6 +172,7 @@ const Commands commands = {
     {"connection:disconnect-all", disconnect_all},
     {"connection:list", [](const Ctx& ctx) { return ctx.app->directory.connection_list(); }},
     {"connection:set-active", set_active},
+    {"connection:list-presence", list_presence},
     {"connection:get-state",
      [](const Ctx& ctx) { return session::name_of(ctx.tab ? ctx.tab->state : session::State::Disconnected); }},
     {"connection:get-tree", [](const Ctx& ctx) { return ctx.tab ? session::current_tree(*ctx.tab) : json::array(); }},
