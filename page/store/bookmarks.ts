@@ -134,7 +134,7 @@ async function goTo(connectionId: string, link: ConnectLink): Promise<void> {
   if (privilegeKey) await openDialog('privilege-key-use', { token: privilegeKey, ...visitOf(connectionId) });
   const channel = defaultChannel && channelNamed(defaultChannel);
   if (channel) await get().joinChannel(channel.id, channelPassword ?? undefined);
-  else if (defaultChannel && isConnected()) pushError(t('error.targetChannelMissing'), defaultChannel);
+  else if (defaultChannel && isConnected()) pushError(t('event.channelMissing'), defaultChannel);
 }
 
 export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {

@@ -43,6 +43,8 @@ test('looking around in the tree leaves the chat alone; who goes to a channel ta
   await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');
   await mainStore().joinChannel('ch-1');
   expect(shown()[0]).toBe('pm-uid-uid-Kim');
+  await mainStore().closeChat('pm-uid-uid-Kim');
+  expect(shown()[0]).toBe('ch-1'); // not the whole server's
 });
 
 test('messages that arrive while the history is under way show once', async () => {

@@ -202,7 +202,9 @@ async function keepTabs(keep: (id: string) => boolean): Promise<void> {
   const kept = [SERVER_CHAT, ...chatTabs.filter((id) => id !== SERVER_CHAT && keep(id))];
   if (kept.join() !== chatTabs.join())
     set({ chatTabs: kept, unreadChatTabs: unreadChatTabs.filter((id) => kept.includes(id)) });
-  if (!shown || !kept.includes(shown)) await showChat(SERVER_CHAT);
+  // The next words go there: not to the whole server, if the user's own channel has a tab.
+  const own = ownChannelId(get().tree);
+  if (!shown || !kept.includes(shown)) await showChat(own && kept.includes(own) ? own : SERVER_CHAT);
 }
 
 function closeChats(ids: string[]): Promise<void> {

@@ -121,8 +121,10 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     set_first_audio_flags(*tab, takes_microphone);
     if (const TabRef before = find(tab->id))
         take_conversations(*tab, *before);
+    // Its neighbour would slide into its place, where somebody may stand who looks the same.
+    const auto place = std::ranges::find(tabs, tab->id, &Tab::id) - tabs.begin();
     close_link(tab->id);
-    tabs.push_back(tab);
+    tabs.insert(tabs.begin() + place, tab);
     active = tab->id;
     emit_connection_list();
     audio_changed(*this);

@@ -74,7 +74,7 @@ public:
     link::Dial dial;
     Hooks hooks;
 
-    std::vector<TabRef> tabs; // in the order of opening
+    std::vector<TabRef> tabs; // in the order of opening, but one that is opened anew keeps its place
     std::string active; // the id of the tab that the user looks at
     // The ids of the tabs that are to hear the user: the last does, as soon as it can. Those before it get the
     // microphone back should its server not let them in. Whoever switches it writes all of this anew, so nothing that

@@ -64,6 +64,16 @@ TabRef tab_to_replace(const Ctx& ctx, std::string_view address, std::string_view
     return other == tabs.end() || (ctx.tab && is_there(ctx.tab)) ? ctx.tab : *other;
 }
 
+// In which the same person has lost that server: what was said there goes on.
+TabRef lost_tab(const Ctx& ctx, std::string_view address, std::string_view identity_id)
+{
+    const auto& tabs = ctx.app->directory.tabs;
+    const auto lost = std::ranges::find_if(tabs, [&](const TabRef& tab) {
+        return !tab->busy() && tab->address == address && tab->identity_id == identity_id;
+    });
+    return lost == tabs.end() ? nullptr : *lost;
+}
+
 Reply connect(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
@@ -73,7 +83,8 @@ Reply connect(const Ctx& ctx, const json& payload)
     TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
-    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(ctx, address, identity.id);
+    const auto choose = boolean(payload, "newTab") ? lost_tab : tab_to_replace;
+    const TabRef replaced = choose(ctx, address, identity.id);
     session::WayBack back;
     if (replaced)
         back = session::way_back(*replaced);
