@@ -138,6 +138,8 @@ export async function connect({
     firstRealNickname(request.nickname, lastNickname()) ??
     (mayAsk ? await askForNickname(request.identityId) : request.nickname.trim() || FALLBACK_NICKNAME);
   if (!nickname) return false;
+  const left = request.newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
+  if (left && brokenOff(left) && !(await confirmLeaving(left))) return false;
   if (!forgetsNickname) rememberNickname(nickname);
 
   const { sidePanelView } = get();

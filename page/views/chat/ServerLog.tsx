@@ -65,6 +65,7 @@ export function ServerLog() {
       className="server-log yorn-panel"
       aria-label={t('serverLog.title')}
       jumpOn={connectionId}
+      newest={lines.at(-1)}
       onContextMenu={onContextMenu}
     >
       {lines.length === 0 && <EmptyState>{t('serverLog.empty')}</EmptyState>}

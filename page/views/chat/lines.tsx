@@ -80,7 +80,7 @@ interface Props extends HTMLAttributes<HTMLDivElement> {
   /** The list jumps to its end whenever this changes. Else it follows only while the reader is there. */
   jumpOn?: unknown;
   /** Whoever reads further up is told of a new one, and taken to one of their own. */
-  newest?: ChatMessage;
+  newest?: { id: string; timestamp: number; own?: boolean };
   /** Called when the reader leaves the end, and when they are back there. */
   onFollow?: (isAtEnd: boolean) => void;
   /** Puts earlier lines in front, when the reader comes near the first one. */

@@ -83,12 +83,17 @@ test('whoever quits or leaves a server is told which files would be cut off, and
 });
 
 test.each([
-  ['ch-1', 'pm-2'],
-  ['pm-3', 'pm-3'],
-])('with one unread, "Chat" leads from %s to %s', async (activeChatChannelId, shown) => {
+  ['ch-1', '', 'pm-uid-Kim'],
+  ['pm-3', '', 'pm-3'],
+  ['pm-3', 'u-2', 'pm-uid-Kim'], // whom one looks at
+])('with one unread, "Chat" leads from %s and "%s" to %s', async (activeChatChannelId, selectedNodeId, shown) => {
   await showMainWindow();
-  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-2', 'pm-3'], unreadChatTabs: ['pm-2'], activeChatChannelId };
-  act(() => useMainStore.setState({ ...CONNECTED, ...chats }));
+  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-uid-Kim', 'pm-3'], unreadChatTabs: ['pm-uid-Kim'] };
+  const tree = [
+    ...CONNECTED.tree,
+    { id: 'u-2', type: 'user' as const, name: 'Kim', parentId: 'ch-1', meta: { uid: 'Kim' } },
+  ];
+  act(() => useMainStore.setState({ ...CONNECTED, ...chats, tree, activeChatChannelId, selectedNodeId }));
   await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
   expect(useMainStore.getState().activeChatChannelId).toBe(shown);
 });
