@@ -16,6 +16,7 @@ interface DialogRequest {
 
 const { useShown, ask } = inTurn<DialogRequest, boolean>(false);
 export const askConfirm = ask;
+export const useShownQuestion = useShown;
 
 export function confirmRemoval(
   message: string,

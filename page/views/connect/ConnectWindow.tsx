@@ -21,6 +21,7 @@ import { mainStore, useMainStore } from '../../store';
 import { tabOf } from '../../store/access';
 import { askForNickname } from '../../store/connection';
 import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
+import { useShownQuestion } from '../../ui/confirm';
 import {
   activeAudioProfile,
   applyAudioProfile,
@@ -95,9 +96,10 @@ function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) 
   const [first] = useState(() => firstFields(start, tab?.ended && tab));
   const [fields, setFields] = useState(first);
   const [showsMore, setShowsMore] = useState(false);
-  const isAsking = useShownPrompt(({ shown }) => shown !== null);
+  const isPrompting = useShownPrompt(({ shown }) => shown !== null);
+  const isConfirming = useShownQuestion(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
-  useWindowFits(form, isAsking);
+  useWindowFits(form, isPrompting || isConfirming);
   // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
   useLayoutEffect(() => (document.activeElement as HTMLInputElement).select?.(), []);
 
