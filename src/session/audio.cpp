@@ -27,6 +27,18 @@ TabRef microphone_tab(const Directory& directory)
     return directory.microphone.empty() ? nullptr : directory.find(directory.microphone.back());
 }
 
+// Nobody hears a user who hasn't muted.
+bool microphone_waits(const Directory& directory)
+{
+    const TabRef holder = microphone_tab(directory);
+    return !directory.preferred.input_muted && !(holder && holder->busy() && !holder->output_muted());
+}
+
+// On this tab, since the microphone was open last or muted by hand.
+struct WaitingIsSaid {
+    bool value = false;
+};
+
 Task<> report_failure(Later<Result<Rows>> answer)
 {
     if (Result<Rows> rows = co_await answer; !rows)
@@ -95,7 +107,9 @@ void audio_changed(Directory& directory)
         .transmitting_connection = is_open && holder->busy() ? holder->id : "",
         .any_connected = directory.any_connected(),
     };
+    const bool waits = microphone_waits(directory);
     for (const TabRef& tab : directory.tabs) {
+        tab->part<WaitingIsSaid>().value &= waits;
         if (tab->output_muted())
             view.deafened_connections.push_back(tab->id);
         // As it was told last.
@@ -127,9 +141,9 @@ void return_microphone(Tab& tab)
 
 void say_if_microphone_waits(const Directory& directory)
 {
-    const TabRef shown = directory.active_tab(), holder = microphone_tab(directory);
-    if (shown && shown->connected() && !shown->output_muted() && !directory.preferred.input_muted
-        && !(holder && holder->busy() && !holder->output_muted()))
+    const TabRef shown = directory.active_tab();
+    if (shown && shown->connected() && !shown->output_muted() && microphone_waits(directory)
+        && !std::exchange(shown->part<WaitingIsSaid>().value, true))
         shown->log(shown->t("log.microphoneWaits"));
 }
 

@@ -20,7 +20,7 @@ void set_first_audio_flags(Tab& tab, bool takes_microphone);
 // Its server has let the user in, so nobody gets the microphone back; or it hasn't.
 void keep_microphone(Tab& tab);
 void return_microphone(Tab& tab);
-// Tells whoever hasn't muted that nobody hears them on the server that they look at.
+// Tells whoever hasn't muted that nobody hears them on the server that they look at: once, until that changes.
 void say_if_microphone_waits(const Directory& directory);
 // No voice comes from this tab's connection or goes to it any more.
 void drop_voice(Tab& tab);

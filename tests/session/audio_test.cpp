@@ -135,7 +135,9 @@ TEST_F(Microphone, OnlyAFailedAttemptGivesItBack)
             const bool is_heard = !enters && !is_muted;
             EXPECT_EQ(told(0), is_heard ? "00" : "10");
             EXPECT_EQ(speak(), is_heard ? "0" : "");
-            // What they were saying was for the server that is gone.
+            directory.set_active(two->id);
+            directory.set_active(one->id);
+            // What they were saying was for the server that is gone. Once says it.
             EXPECT_EQ(std::ranges::count(log(), one->t("log.microphoneWaits")), enters && !is_muted);
             directory.close_tab(two->id);
         }
