@@ -52,6 +52,7 @@ public:
     {
         return {{"muted", view.muted},
                 {"deafened", view.deafened},
+                {"micConnectionId", view.transmitting_connection},
                 {"whisperHeld", view.whisper.is_held},
                 {"whisperTarget", view.whisper.target}};
     }

@@ -197,8 +197,14 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     tab->server_name = "Home";
     session::audio_changed(rig.app->directory);
     EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYou are heard on Home"));
+    // Also when it is to hear them again as soon as it is back.
+    tab->state = session::State::Reconnecting;
+    session::audio_changed(rig.app->directory);
+    EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYour microphone is on for Home"));
+    EXPECT_EQ(tray()["menu"][6]["label"], "Mute microphone");
     person("tray", {{"item", "tray:mic"}});
     EXPECT_TRUE(tab->input_muted());
+    EXPECT_EQ(tray()["menu"][4]["label"], "Disconnect (Work)");
     EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone (Work)");
     rig.app->directory.microphone = {tab->id};
     session::begin_whisper(rig.app->directory, {.asker = "menu", .tab = tab, .record = {{"nickname", "Kim"}}});

@@ -30,7 +30,7 @@ export function Audience() {
   const isUnheard = useMainStore(lacksTalkPower);
   const isSilent = useDeviceFault('input') !== '' || (muted && !elsewhere);
   if (!whisperHeld || !target) {
-    const key = elsewhere?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micElsewhere';
+    const key = elsewhere?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micOnElsewhere';
     const text = elsewhere ? t(key, { server: elsewhere.label }) : isUnheard && t('toolbar.noTalkPower');
     return text && <span className="toolbar-elsewhere yorn-ellipsis">{text}</span>;
   }

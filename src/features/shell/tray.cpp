@@ -59,18 +59,21 @@ std::string whisper_title(const App& app, const json& target)
     return app.t(is_unheard ? "whisper.unheard" : "toolbar.whisperActiveTarget", {{"name", name}});
 }
 
-std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& speaking)
+std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& holder)
 {
-    if (speaking && boolean(voice, "whisperHeld"))
+    if (holder && boolean(voice, "whisperHeld"))
         return whisper_title(app, voice["whisperTarget"]);
-    const bool is_elsewhere = speaking && speaking != tab;
-    return is_elsewhere ? app.t("toolbar.heardElsewhere", {{"server", app.directory.title_of(*speaking)}}) : "";
+    if (!holder || holder == tab)
+        return "";
+    return app.t(holder->connected() ? "toolbar.heardElsewhere" : "toolbar.micOnElsewhere",
+                 {{"server", app.directory.title_of(*holder)}});
 }
 
 View read_view(App& app)
 {
     const json voice = app.directory.voice ? app.directory.voice->state() : json();
-    const TabRef tab = followed_tab(app.directory), speaking = app.directory.find(app.directory.transmit);
+    // It keeps the microphone while its server is away.
+    const TabRef tab = followed_tab(app.directory), holder = app.directory.find(text(voice, "micConnectionId"));
     const desktop::WindowState* main = app.window("main");
     const std::string server = tab ? app.directory.title_of(*tab) : "";
     return {.server = server,
@@ -78,13 +81,13 @@ View read_view(App& app)
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
             .away = tab && tab->away,
-            .muted = boolean(voice, "muted") && !speaking,
+            .muted = boolean(voice, "muted") && !holder,
             .deafened = boolean(voice, "deafened"),
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
             .main_visible = main && main->visible,
             .place = app.directory.tabs.size() > 1 ? fmt::format(" ({})", server) : "",
-            .audience = audience(app, voice, tab, speaking)};
+            .audience = audience(app, voice, tab, holder)};
 }
 
 TrayState state_of(const View& view)
@@ -122,7 +125,7 @@ std::vector<MenuItem> menu_model(const App& app, const View& view)
         item("tray:hide", "tray.hideMain", view.main_visible),
         separator,
         item("tray:connect", "tray.connect"),
-        item("tray:disconnect", "tray.disconnect", view.connected),
+        item("tray:disconnect", "tray.disconnect", view.connected, view.place),
         separator,
         item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute",
              !view.audience.empty() || (view.connected && !(view.away && view.muted)), view.muted ? view.place : ""),
