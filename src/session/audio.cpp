@@ -12,7 +12,7 @@ const std::string preferences_document = "audio-prefs.json";
 
 void remember(Directory& directory, PreferredAudio choice)
 {
-    if (std::exchange(directory.preferred, choice) == choice)
+    if (std::exchange(directory.stored, choice) == choice)
         return;
     const auto& [input_muted, output_muted] = choice;
     directory.store.write_text(
@@ -69,7 +69,7 @@ void set_muted(Directory& directory, bool muted)
             leave_whispers_elsewhere(*tab);
         }
     }
-    remember(directory, choice);
+    remember(directory, directory.preferred = choice);
     audio_changed(directory);
 }
 
@@ -78,7 +78,8 @@ void set_deafened(Directory& directory, bool deafened)
     if (const TabRef tab = directory.active_tab(); deafened || !tab || !tab->away) {
         if (tab)
             tab->deafened = deafened;
-        remember(directory, {directory.preferred.input_muted, deafened});
+        directory.preferred.output_muted = deafened;
+        remember(directory, {directory.stored.input_muted, deafened});
     }
     audio_changed(directory);
 }
@@ -108,6 +109,9 @@ void audio_changed(Directory& directory)
         .any_connected = directory.any_connected(),
     };
     const bool waits = microphone_waits(directory);
+    // What the user was shown as closed doesn't open with the next start.
+    if (active && active->connected() && !active->output_muted())
+        remember(directory, {preferred.input_muted || waits, preferred.output_muted});
     for (const TabRef& tab : directory.tabs) {
         tab->part<WaitingIsSaid>().value &= waits;
         if (tab->output_muted())

@@ -68,7 +68,7 @@ void take_conversations(Tab& tab, Tab& before)
 
 void Directory::start()
 {
-    preferred = load_preferred_audio(store);
+    preferred = stored = load_preferred_audio(store);
     voice->set_uplink(
         [route = uplink](const std::string& tab, voice::Uplink frame) { route->send(tab, std::move(frame)); });
     voice->set_pause_events([this] { end_with_pause(*this); });

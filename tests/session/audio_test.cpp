@@ -80,6 +80,26 @@ TEST_F(Microphone, TheChoiceOutlastsTheProgram)
     EXPECT_EQ(session::load_preferred_audio(rig.app->store), session::PreferredAudio());
 }
 
+TEST_F(Microphone, WhatWasClosedStaysClosedAtTheNextStart)
+{
+    auto starts_muted = [&] {
+        rig.loop.wait(rig.app->store.written());
+        return session::load_preferred_audio(rig.app->store).input_muted;
+    };
+    connect();
+    const TabRef two = second_tab();
+    EXPECT_FALSE(starts_muted());
+    directory.close_tab(two->id);
+    EXPECT_TRUE(starts_muted());
+    press("dD");
+    EXPECT_TRUE(starts_muted());
+    press("M");
+    EXPECT_FALSE(starts_muted());
+    press("a");
+    directory.close_all();
+    EXPECT_FALSE(starts_muted());
+}
+
 TEST_F(Microphone, OnlyOneTabHasItOpen)
 {
     TabRef one = connect(), two = second_tab();
