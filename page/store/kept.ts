@@ -12,8 +12,8 @@ const LOG_KEY = 'orvane.log';
 /** On a busy server lines come quickly, and all are written each time. */
 const LOG_PAUSE_MS = 1000;
 
-/** The back end keeps by the same what was said in a tab. */
-const placeOf = ({ id, address, identity }: ConnectionTabInfo) => [id, address, identity].join(' ');
+/** The back end keeps by the same what was said. */
+const placeOf = ({ address, identity }: ConnectionTabInfo) => `${address} ${identity}`;
 const allKept = () => asRecord(keptInSession(CHATS_KEY));
 
 /** As the page before this one had them, or this one before the tab has been at another server. */

@@ -52,16 +52,17 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
     directory.outbox.emit("connection:on-tree-changed", {{"connectionId", gone}, {"tree", json::array()}});
 }
 
-// What was said in a tab on each server, as each identity: one comes back after a kick, or from a wrong address.
-struct Conversations {
-    std::map<std::pair<std::string, std::string>, std::pair<std::vector<json>, std::vector<json>>> by_place;
-};
-
-void take_conversations(Tab& tab, Tab& before)
+// Whoever comes back to a server as the same person goes on with what was said there: after a kick, from a wrong
+// address, and when they had closed its tab.
+void take_conversations(Tab& tab)
 {
-    auto& kept = tab.part<Conversations>().by_place = std::move(before.part<Conversations>().by_place);
-    kept[{before.address, before.identity_id}] = {std::move(before.chat_messages), std::move(before.pokes)};
-    std::tie(tab.chat_messages, tab.pokes) = std::exchange(kept[{tab.address, tab.identity_id}], {});
+    const auto kept = tab.directory.conversations.extract({tab.address, tab.identity_id});
+    if (!kept)
+        return;
+    std::tie(tab.chat_messages, tab.pokes) = std::move(kept.mapped());
+    for (auto* records : {&tab.chat_messages, &tab.pokes})
+        for (json& record : *records)
+            record["connectionId"] = tab.id;
 }
 
 } // namespace
@@ -119,11 +120,10 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
     set_first_audio_flags(*tab, takes_microphone);
-    if (const TabRef before = find(tab->id))
-        take_conversations(*tab, *before);
     // Its neighbour would slide into its place, where somebody may stand who looks the same.
     const auto place = std::ranges::find(tabs, tab->id, &Tab::id) - tabs.begin();
     close_link(tab->id);
+    take_conversations(*tab);
     tabs.insert(tabs.begin() + place, tab);
     active = tab->id;
     emit_connection_list();
@@ -150,6 +150,8 @@ void Directory::close_link(std::string_view id)
         return;
     std::erase(tabs, tab);
     tab->closed = true;
+    if (!tab->chat_messages.empty() || !tab->pokes.empty())
+        conversations[{tab->address, tab->identity_id}] = {std::move(tab->chat_messages), std::move(tab->pokes)};
     tab->state = State::Disconnected;
     tab->lost();
     tab->tasks.end();

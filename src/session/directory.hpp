@@ -76,6 +76,8 @@ public:
 
     std::vector<TabRef> tabs; // in the order of opening, but one that is opened anew keeps its place
     std::string active; // the id of the tab that the user looks at
+    // Messages and pokes of tabs that were closed, by the server's address and the identity there.
+    std::map<std::pair<std::string, std::string>, std::pair<std::vector<json>, std::vector<json>>> conversations;
     // The ids of the tabs that are to hear the user: the last does, as soon as it can. Those before it get the
     // microphone back should its server not let them in. Whoever switches it writes all of this anew, so nothing that
     // was before opens it again.

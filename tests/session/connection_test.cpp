@@ -639,6 +639,9 @@ TEST_F(Connection, WhoEntersTheSameServerAgainGoesOnWithWhatWasSaid)
         connect({{"address", address}});
         EXPECT_EQ(rig.get("chat:get-messages", "pm-uid-kim%2B%3D").size(), messages) << address;
     }
+    rig.app->directory.close_all();
+    connect();
+    EXPECT_EQ(rig.get("chat:get-messages", "pm-uid-kim%2B%3D").size(), 1);
 }
 
 } // namespace
