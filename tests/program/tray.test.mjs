@@ -82,7 +82,7 @@ test('a click on a notification leads from the tray to the message, in a window 
   await noWindowTitled(desk, 'Orvane Yorn');
   const [{ id: target }] = await server.clients('Ann');
   await server.act('Kim', 'sendtextmessage', { targetmode: 1, target, msg: 'are you there?' });
-  await until(() => panel.output.includes('Orvane Yorn: Chat — Stand-in: Kim: are you there?'));
+  await until(() => panel.output.includes(`Orvane Yorn: Chat — ${server.address} · Stand-in: Kim: are you there?`));
   await until(async () => (await place()).endsWith('+40+60'));
   await program.sees('Kim', '.chat-tab.active');
   await ann.readsInChat('are you there?');
