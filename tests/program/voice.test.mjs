@@ -30,11 +30,11 @@ test('one program is heard from the speakers of another, until a reload lets go 
 test('the echo test plays the microphone back', async (t) => {
   const desk = await deskFor(t);
   const card = new SoundCard(desk);
-  const program = await Program.start(desk, { env: { ...card.env, ORVANE_YORN_MOCK_CAPTURE: '1' } });
+  const program = await Program.start(desk, { env: card.env });
+  card.playTone(1500);
   await program.click('[role=menuitem]', 'Self');
   await program.click('[role^=menuitem]', 'Echo');
   await program.click('.modal button', 'Start');
-  // The web view's made-up microphone beeps at this pitch.
   await card.hearsTone(1500);
 });
 
