@@ -101,7 +101,7 @@ void audio_changed(Directory& directory)
 
     const PreferredAudio& preferred = directory.preferred;
     voice::AudioView view{
-        .muted = active ? active->input_muted() : preferred.input_muted || preferred.output_muted,
+        .muted = active ? active->input_muted() : directory.stored.input_muted || preferred.output_muted,
         .deafened = active ? active->output_muted() : preferred.output_muted,
         .mic_elsewhere = active && is_open && holder != active && holder->busy(),
         .transmitting = sender != nullptr,
@@ -109,9 +109,9 @@ void audio_changed(Directory& directory)
         .any_connected = directory.any_connected(),
     };
     const bool waits = microphone_waits(directory);
-    // What the user was shown as closed doesn't open with the next start.
-    if (active && active->connected() && !active->output_muted())
-        remember(directory, {preferred.input_muted || waits, preferred.output_muted});
+    // What the user was shown as closed doesn't open with the next first tab.
+    if (active && !active->output_muted())
+        remember(directory, {view.muted && !view.mic_elsewhere, preferred.output_muted});
     for (const TabRef& tab : directory.tabs) {
         tab->part<WaitingIsSaid>().value &= waits;
         if (tab->output_muted())
@@ -171,8 +171,8 @@ void set_first_audio_flags(Tab& tab, bool takes_microphone)
     tab.deafened = active && active != before ? active->deafened : preferred.output_muted;
 
     // It is on here if it was, as the user saw it.
-    const bool was_on =
-        active ? holder && !holder->output_muted() && (holder == active || holder->busy()) : !preferred.input_muted;
+    const bool was_on = active ? holder && !holder->output_muted() && (holder == active || holder->busy())
+                               : !directory.stored.input_muted;
     const bool is_same = holder && holder == active && holder == before;
     std::erase(directory.microphone, tab.id);
     if (is_same ? was_on || tab.deafened : was_on && (takes_microphone || !holder) && !(active && tab.deafened))

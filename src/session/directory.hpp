@@ -84,7 +84,7 @@ public:
     std::vector<std::string> microphone;
     std::string transmit; // the id of the tab that gets the own voice: the same one, while it can
     Whispers whispers;
-    PreferredAudio preferred, stored; // now, and for the next start
+    PreferredAudio preferred, stored; // now, and for the next first tab
     // As the people on all servers are to be told.
     bool recording = false;
     voice::Hardware hardware;

@@ -65,8 +65,9 @@ struct ThreeServers : testing::Test, World {
 
     std::string situation() override
     {
-        std::string all = fmt::format("looks at {}, wants {:d}{:d}, heard by", place_of(directory.active),
-                                      directory.preferred.input_muted, directory.preferred.output_muted);
+        std::string all = fmt::format("looks at {}, wants {:d}{:d}{:d}, heard by", place_of(directory.active),
+                                      directory.preferred.input_muted, directory.preferred.output_muted,
+                                      directory.stored.input_muted);
         for (const std::string& id : directory.microphone)
             all += " " + place_of(id);
         for (const TabRef& tab : directory.tabs)
@@ -104,12 +105,16 @@ struct ThreeServers : testing::Test, World {
         sounds = 0;
         const bool never_stood = tab && tab->connection_count == 0;
         const bool was_shown_muted = voice->view.muted && !voice->view.mic_elsewhere;
+        const TabRef shown = directory.active_tab();
+        const bool was_away = shown && shown->away;
         carry_out(deed, tab);
 
         const voice::AudioView& view = voice->view;
         const std::string heard = directory.transmit;
         is_off = deed == "switch off" || (is_off && deed != "switch on");
-        if (was_shown_muted && (deed.starts_with("connect") || deed.ends_with("tried again")))
+        if (was_shown_muted
+            && (deed.starts_with("connect") || deed.ends_with("tried again")
+                || (deed.starts_with("close") && directory.tabs.empty() && !was_away)))
             EXPECT_TRUE(view.muted) << "the screen had said that it is off";
         for (const TabRef& other : directory.tabs)
             if (other->connected()) {
