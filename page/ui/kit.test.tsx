@@ -180,7 +180,8 @@ test('a number field hands on valid numbers, puts the rest right on leaving, and
 });
 
 test('a draft sends only what was changed, and keeps what is typed while it saves', () => {
-  const { result } = renderHook(() => useDraft({ name: '', topic: '', limits: { join: 0 } }));
+  const empty = { name: '', topic: '', limits: { join: 0 } };
+  const { result } = renderHook(() => useDraft(empty, useState<Partial<typeof empty>>(), useState({})));
   const draft = () => result.current;
   act(() => draft().set({ topic: 'new' }));
   act(() => draft().receive({ name: 'Lobby', topic: 'old', limits: { join: 5 } }));

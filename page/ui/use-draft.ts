@@ -1,19 +1,25 @@
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useRef } from 'react';
 import { isSame, isSecret, only } from '../lib/compare';
 
 type Typed<Fields> = Partial<Fields>;
-/** What the user has typed, and what changes it. */
-type Kept<Fields> = readonly [Typed<Fields>, (change: (typed: Typed<Fields>) => Typed<Fields>) => void];
+/** As the other side has them; nothing before the first answer, and after a failed one. */
+type Baseline<Fields> = Typed<Fields> | undefined;
+/** What the user has typed, what changes it, and the values in whose place it was typed. */
+type Kept<Fields> = readonly [
+  typed: Typed<Fields>,
+  set: (change: (typed: Typed<Fields>) => Typed<Fields>, over?: Baseline<Fields>) => void,
+  over?: unknown,
+];
 
 /**
  * The working copy of an editor. It keeps what the user has typed over every answer that comes later, and knows what
- * to send: only what differs from the other side's. With `kept`, what was typed outlives the editor.
+ * to send: only what differs from the other side's.
  */
-export function useDraft<Fields extends object>(defaults: Fields, kept?: Kept<Fields>) {
-  /** As the other side has them; nothing before the first answer, and after a failed one. */
-  const [baseline, setBaseline] = useState<Fields>();
-  const own = useState<Typed<Fields>>({});
-  const [typed, setTyped] = kept ?? own;
+export function useDraft<Fields extends object>(
+  defaults: Fields,
+  [baseline, setBaseline]: readonly [Baseline<Fields>, (baseline: Baseline<Fields>) => void],
+  [typed, setTyped, over]: Kept<Fields>,
+) {
   const known = useRef(baseline);
   known.current = baseline;
   const actions = useMemo(
@@ -25,20 +31,26 @@ export function useDraft<Fields extends object>(defaults: Fields, kept?: Kept<Fi
           return old ? only(next, (name) => !isSame(next[name], old[name])) : next;
         }),
       /** The other side's values. They show in every field that the user has not touched. */
-      receive: setBaseline as (baseline: Fields) => void,
+      receive: setBaseline,
       /** After sending: what was typed meanwhile is still to be sent, also when it is what was there before. */
       saved(sent: Typed<Fields>) {
-        const before = known.current ?? {};
-        setBaseline((baseline) => baseline && { ...baseline, ...only(sent, (name) => !isSecret(name)) });
-        setTyped((typed) => ({
-          ...only<Fields>(before, (name) => name in sent && !(name in typed)),
-          ...only(typed, (name) => !(name in sent) || !isSame(typed[name], sent[name])),
-        }));
+        const before = known.current;
+        const now = before && { ...before, ...only(sent, (name) => !isSecret(name)) };
+        setBaseline(now);
+        let later: Typed<Fields> = {};
+        setTyped((typed) => {
+          later = {
+            ...only<Fields>(before ?? {}, (name) => name in sent && !(name in typed)),
+            ...only(typed, (name) => !(name in sent) || !isSame(typed[name], sent[name])),
+          };
+          return {};
+        });
+        setTyped(() => later, now);
       },
       /** Gives up what was typed. */
       reset: () => setTyped(() => ({})),
     }),
-    [setTyped],
+    [setBaseline, setTyped],
   );
   const value: Fields = { ...defaults, ...baseline, ...typed };
   // Without the other side's values, only what the user has typed can be meant to change.
@@ -47,6 +59,8 @@ export function useDraft<Fields extends object>(defaults: Fields, kept?: Kept<Fi
     ...actions,
     value,
     baseline,
+    /** What stood there when the user began to type. */
+    before: { ...baseline, ...Object(over) } as Typed<Fields>,
     changes,
     changed: Object.keys(changes).length > 0,
     isTouched: (name: keyof Fields) => name in typed,

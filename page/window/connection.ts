@@ -17,6 +17,7 @@ import type {
 } from '../contract';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
+import { useDraft } from '../ui/use-draft';
 import { draftPlace, holdsDraft, useForm } from './drafts';
 import { type Opening, openingNow, useOpening } from './route';
 import { allDone } from './use-action';
@@ -186,9 +187,19 @@ export function useKnowsServer(): boolean {
 export function useServerForm<Form extends string | object>(
   about: readonly (string | number | null | undefined)[],
   empty: Form,
+  now?: unknown,
 ) {
   const { tab } = useWindowConnection();
-  return useForm(draftPlace(tab, ...about), empty);
+  return useForm(draftPlace(tab, ...about), empty, now);
+}
+
+/** An editor of something that the server has: of what is written there it knows in whose place. */
+export function useServerDraft<Fields extends object>(
+  about: readonly (string | number | null | undefined)[],
+  defaults: Fields,
+) {
+  const baseline = useState<Partial<Fields>>();
+  return useDraft(defaults, baseline, useServerForm<Partial<Fields>>(about, {}, baseline[0]));
 }
 
 /** Tells whether an event is about the window's connection. */

@@ -42,6 +42,7 @@ test.each([
   ['closed by hand', { topic: 'a line' }, closeWindow, undefined],
   ['closed by hand with a longer text', { topic: 'two\nlines' }, closeWindow, 'whole'],
   ['closed by hand with a letter', { message: 'Hi' }, closeWindow, 'whole'],
+  ['closed by hand with a stray key', { message: 'x' }, closeWindow, undefined],
   ['closed by the program', { topic: 'a line' }, leaveWindow, 'whole'],
 ])('a form that is %s', async (_, written, close, kept) => {
   followDrafts();
@@ -50,6 +51,23 @@ test.each([
   await act(close);
   form.unmount();
   expect(draftIn('form')).toEqual(kept && { ...EMPTY, ...written, limit: 7 });
+});
+
+test('of a text that somebody else wrote only the change counts when its form is closed by hand', async () => {
+  followDrafts();
+  const over = 'Be kind to each other.\n'.repeat(9);
+  for (const [typed, kept] of [
+    [`${over}x`, undefined],
+    [over.replace('kind', 'good'), 'whole'],
+  ] as const) {
+    location.hash = '#dialog/form';
+    const { result, unmount } = renderHook(() => useForm<string>('description', over));
+    act(() => result.current[1](typed));
+    await act(closeWindow);
+    unmount();
+    location.hash = '';
+    expect(draftIn('description')).toBe(kept && typed);
+  }
 });
 
 test('another window shows what is written in this one', () => {

@@ -1,11 +1,12 @@
 // What the user has begun and not sent, under all forms and chats. It belongs to who writes, to what it is about and to
 // the server, not to the window in which it is typed. All forms have one rule. One that its user closes is given up, but
 // for a longer text. What is taken from them comes back whole, words and choices, and is marked: by a kick, by the end of
-// a page or of the program, or by a window that turns to something else. Of a password only null is kept.
+// a page or of the program, or by a window that turns to something else. Of a password only null is kept. What was written
+// in the place of a text that has changed since is set aside: the new text shows, and the old words are offered beside it.
 import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExternalStore } from 'react';
 import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
-import { isSame, isSecret } from '../lib/compare';
+import { isSame, isSecret, only } from '../lib/compare';
 import { keepInSession, keptInSession } from '../lib/outlive';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
@@ -18,9 +19,22 @@ const LONG = 80;
 /** By the form's or the field's name: where people write letters, however short. */
 const LETTERS = /description|message|complaint|report/i;
 
-const drafts = new Map<string, unknown>();
-/** The forms that the window shows, by their places. */
-const shown = new Set<{ place: string }>();
+interface Kept {
+  draft: unknown;
+  /** What stood there when it was begun. */
+  over?: unknown;
+}
+type Fields = Record<string, unknown>;
+
+/** Where something is written, and what writes there. */
+export interface Form {
+  place: string;
+  set(draft: unknown): void;
+}
+
+const drafts = new Map<string, Kept>();
+/** The forms that the window shows. */
+const shown = new Set<Form>();
 /** Those in which all was written since they show. */
 const begun = new Set<string>();
 const listeners = new Set<() => void>();
@@ -31,17 +45,17 @@ function tellOfChange(): void {
   for (const listener of listeners) listener();
 }
 
-function take(place: string, draft: unknown): void {
+function take(place: string, draft: unknown, over: unknown): void {
   if (draft === undefined) drafts.delete(place);
-  else drafts.set(place, draft);
+  else drafts.set(place, { draft, over });
   tellOfChange();
 }
 
 function read(key: string | null): void {
   if (!key?.startsWith(DRAFTS)) return;
-  const { at, draft } = asRecord(readJson(key));
+  const { at, draft, over } = asRecord(readJson(key));
   if (Date.now() - Number(at) > KEPT_MS) writeSetting(key, null);
-  else take(key.slice(DRAFTS.length), draft);
+  else take(key.slice(DRAFTS.length), draft, over);
 }
 
 /** Called once, for the life of the window. */
@@ -64,7 +78,7 @@ type Person = Pick<ConnectionTabInfo, 'address' | 'identity'>;
 export const draftPlace = (at: Person | null | undefined, ...about: (string | number | null | undefined)[]) =>
   JSON.stringify([at?.address, at?.identity, ...about]);
 
-export const draftIn = (place: string) => drafts.get(place);
+export const draftIn = (place: string) => drafts.get(place)?.draft;
 
 /** As they are to be stored. */
 const unstored = new Map<string, string | null>();
@@ -82,10 +96,10 @@ function store(): void {
 }
 
 /** Nothing empties the place. */
-export function keepDraft(place: string, draft: unknown): void {
+export function keepDraft(place: string, draft: unknown, over?: unknown): void {
   if (draft === undefined && !drafts.has(place)) return;
-  take(place, draft);
-  const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft }, withoutSecrets);
+  take(place, draft, over);
+  const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft, over }, withoutSecrets);
   unstored.set(place, text);
   keepInSession(DRAFTS + place, text);
   clearTimeout(due);
@@ -99,7 +113,8 @@ export function moveDraft(from: string, to: string): void {
   if (from === to || !drafts.has(from)) return;
   if (!drafts.has(to)) {
     begun.add(to);
-    keepDraft(to, drafts.get(from));
+    const { draft, over } = drafts.get(from)!;
+    keepDraft(to, draft, over);
   }
   keepDraft(from, undefined);
 }
@@ -110,16 +125,66 @@ export const forgetDrafts = () => [drafts, begun, unstored].forEach((all) => all
 /** Whether this window shows something that was written and not sent. */
 export const holdsDraft = () => [...shown].some(({ place }) => drafts.has(place));
 
-const isLong = ([name, draft]: [string, unknown]): boolean =>
-  typeof draft === 'string'
-    ? draft.length > LONG || draft.includes('\n') || (draft !== '' && LETTERS.test(name))
-    : Object.entries(draft ?? {}).some(isLong);
+const fieldsOf = (value: unknown): Fields => (typeof value === 'string' ? { '': value } : Object(value));
+
+/** What was typed into a text, or in the place of a part of it. */
+function typedInto(over: string, text: string): string {
+  let [start, end] = [0, text.length];
+  while (start < end && text[start] === over[start]) start++;
+  const more = over.length - text.length;
+  while (end > start && end + more > start && text[end - 1] === over[end + more - 1]) end--;
+  return text.slice(start, end);
+}
+
+function isLong(name: string, draft: unknown, over: unknown): boolean {
+  if (typeof draft !== 'string')
+    return Object.entries(draft ?? {}).some(([name, value]) => isLong(name, value, Object(over)[name]));
+  const typed = typedInto(typeof over === 'string' ? over : '', draft);
+  return typed.length > LONG || typed.includes('\n') || (typed.length > 1 && LETTERS.test(name));
+}
 
 /** When the window, or a dialog or a part of it, is closed by hand. What it shows beside a longer text belongs to that. */
 export function giveUp(): void {
-  const places = [...shown].map(({ place }) => place);
-  if (!places.some((place) => isLong([place, drafts.get(place)])))
-    places.forEach((place) => keepDraft(place, undefined));
+  const places = [...shown].flatMap(({ place }) => [place, besideOf(place)]);
+  const isLetter = (place: string) => isLong(place, drafts.get(place)?.draft, drafts.get(place)?.over);
+  if (!places.some(isLetter)) places.forEach((place) => keepDraft(place, undefined));
+}
+
+/** Whether somebody has changed a text since the user began to write in its place. */
+function isOutdated({ draft, over }: Kept, now: unknown): boolean {
+  const [written, before, current] = [draft, over, now].map(fieldsOf);
+  return Object.entries(before).some(
+    ([name, text]) =>
+      [text, current[name]].every((one) => typeof one === 'string') &&
+      new Set([text, current[name], written[name]]).size === 3,
+  );
+}
+
+const besideOf = (place: string) => `${place} beside`;
+
+export function setAside(place: string): void {
+  const { draft, over } = drafts.get(place)!;
+  keepDraft(besideOf(place), draft, over);
+  keepDraft(place, undefined);
+}
+
+/** What was set aside there, and what can be done with it. */
+function asideAt({ place, set }: Form) {
+  const { draft, over } = drafts.get(besideOf(place)) ?? {};
+  if (draft === undefined) return [];
+  const discard = () => keepDraft(besideOf(place), undefined);
+  const takeUp = () => {
+    const typed = draftIn(place);
+    set(typeof draft === 'string' && typed ? `${draft}\n${String(typed)}` : draft);
+    discard();
+  };
+  const isWord = ([name, value]: [string, unknown]) =>
+    typeof value === 'string' && !isSecret(name) && value !== fieldsOf(over)[name];
+  const text = Object.entries(fieldsOf(draft))
+    .filter(isWord)
+    .map(([, value]) => value)
+    .join('\n');
+  return [{ place, text, takeUp, discard }];
 }
 
 function follow(listener: () => void): () => void {
@@ -127,38 +192,57 @@ function follow(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-/** Like `useState`, for what somebody writes; of a form, only what has changed. Set it back to `empty` when it was sent. */
-export function useKept<Value extends string | object>(place: string, empty: Value) {
+/** Of what stands there now, and what was there before, those in whose place something is written. */
+function overOf(next: string | object, now: unknown, before: unknown): unknown {
+  return typeof next === 'string'
+    ? (before ?? now)
+    : only({ ...Object(now), ...Object(before) }, (name) => name in next);
+}
+
+/**
+ * Like `useState`, for what somebody writes; of a form, only what has changed. Set it back to `empty` when it was sent.
+ * `now` is what stands there without it, as far as that is known.
+ */
+export function useKept<Value extends string | object>(place: string, empty: Value, now: unknown = empty) {
   // React would look at one place only a moment late when another takes its turn, and take back a letter typed meanwhile.
   useSyncExternalStore(follow, () => changes);
   const [, show] = useReducer((count: number) => count + 1, 0);
-  const kept = drafts.get(place) as Value | undefined;
-  const nothing = useRef(empty);
-  nothing.current = empty;
+  const kept = drafts.get(place);
+  const newest = useRef({ empty, now });
+  newest.current = { empty, now };
+  /** Where something is being written: that stays, and who saves it is asked. */
+  const writing = useRef<string>();
+  const isOld = kept !== undefined && writing.current !== place && isOutdated(kept, now);
+  useLayoutEffect(() => {
+    if (isOld) setAside(place);
+  }, [place, isOld]);
   // After sending, the server says the same.
-  const isKnown = kept !== undefined && isSame(kept, empty);
+  const isKnown = kept !== undefined && isSame(kept.draft, empty);
   useEffect(() => {
-    if (isKnown && isSame(drafts.get(place), nothing.current)) keepDraft(place, undefined);
+    if (isKnown && isSame(draftIn(place), newest.current.empty)) keepDraft(place, undefined);
   }, [place, isKnown]);
   const set = useCallback(
-    (change: Value | Partial<Value & object> | ((old: Value) => Value)) => {
-      const old = (drafts.get(place) as Value) ?? nothing.current;
+    (change: Value | Partial<Value & object> | ((old: Value) => Value), over: unknown = newest.current.now) => {
+      const { draft: old = newest.current.empty, over: before } = (drafts.get(place) ?? {}) as Partial<Kept>;
       if (typeof change === 'object') change = { ...(old as object), ...change } as Value;
-      const next = typeof change === 'function' ? change(old) : change;
+      const next = typeof change === 'function' ? change(old as Value) : change;
       if (!drafts.has(place)) begun.add(place);
-      keepDraft(place, isSame(next, nothing.current) ? undefined : next);
+      writing.current = place;
+      keepDraft(place, isSame(next, newest.current.empty) ? undefined : next, overOf(next, over, before));
       show(); // React begins to follow a moment after a field can be typed in
     },
     [place],
   );
-  return [kept ?? empty, set] as const;
+  return [(kept?.draft ?? empty) as Value, set, kept?.over] as const;
 }
 
 /** The same for a form. */
-export function useForm<Value extends string | object>(place: string, empty: Value) {
+export function useForm<Value extends string | object>(place: string, empty: Value, now: unknown = empty) {
   const isKept = drafts.has(place);
+  const kept = useKept(place, empty, now);
+  const [, set] = kept;
   useLayoutEffect(() => {
-    const form = { place };
+    const form = { place, set } as Form;
     shown.add(form);
     tellOfChange();
     return () => {
@@ -166,10 +250,10 @@ export function useForm<Value extends string | object>(place: string, empty: Val
       begun.delete(place);
       tellOfChange();
     };
-  }, [place]);
+  }, [place, set]);
   // Else the desktop would close it without a word.
   useEffect(() => (isKept ? holdWindowOpen(() => true) : undefined), [isKept]);
-  return useKept(place, empty);
+  return kept;
 }
 
 /** What has come back into the window's forms, and what gives it up. */
@@ -177,4 +261,10 @@ export function useReturned(): (() => void) | undefined {
   useSyncExternalStore(follow, () => changes);
   const places = [...shown].map(({ place }) => place).filter((place) => drafts.has(place) && !begun.has(place));
   return places.length > 0 ? () => places.forEach((place) => keepDraft(place, undefined)) : undefined;
+}
+
+/** What was set aside of these forms, or of all that the window shows. */
+export function useSetAside(forms: Iterable<Form> = shown) {
+  useSyncExternalStore(follow, () => changes);
+  return [...forms].flatMap(asideAt);
 }

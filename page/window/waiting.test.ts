@@ -166,11 +166,11 @@ test('with something unsent a pinned window outlives its connection, and goes on
   const { visit } = result.current.connection;
   expect(result.current).toMatchObject({
     connection: { id: null, tab: { address: 'b.test' } },
-    text: ['half', expect.anything()],
+    text: ['half', expect.anything(), ''],
   });
   expect([visit, backEnd.windowOperations]).toEqual([expect.stringMatching(/^b/), []]);
   await become('a', 'c');
-  expect(result.current).toMatchObject({ connection: { id: 'c' }, text: ['half', expect.anything()] });
+  expect(result.current).toMatchObject({ connection: { id: 'c' }, text: ['half', expect.anything(), ''] });
   act(() => result.current.text[1](''));
   await become('a');
   expect(backEnd.windowOperations).toContain('close');

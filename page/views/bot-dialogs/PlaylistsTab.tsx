@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import type { PlaylistEntry } from '../../contract';
 import { t } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
-import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
+import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { type ConnectionCall, useServerForm } from '../../window/connection';
+import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { PermissionPane } from './PermissionPane';
@@ -96,7 +96,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
     },
     [playlistId],
   );
-  const draft = useDraft({ title: listed, description: '' }, useServerForm(['playlist', playlistId], {}));
+  const draft = useServerDraft(['playlist', playlistId], { title: listed, description: '' });
   const { receive, value, set, changes } = draft;
   const action = useAction();
 

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ChannelEditDetails, TreeNode } from '../../contract';
@@ -6,6 +6,7 @@ import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
+import { NotSentYet } from '../shared/NotSentYet';
 import ChannelEditWindow from './ChannelEditWindow';
 import { bandwidthOf, NO_POWERS } from './form';
 
@@ -117,6 +118,36 @@ test.each(['Topic', 'Description'])(
     );
   },
 );
+
+test('what comes back is offered beside a description that has changed since, and never replaces it unasked', async () => {
+  const describe = (description: string) =>
+    backEnd.answer('connection:get-channel-edit-details', ({ refresh }) => ({
+      ...details,
+      description: refresh ? description : '',
+    }));
+  const openAgain = async () => {
+    cleanup();
+    await open('mode=edit&channelId=ch-2&name=Hall');
+    showInEnglish(<NotSentYet />);
+  };
+  const description = () => screen.getByLabelText<HTMLInputElement>('Description').value;
+  describe('Rules of 2025');
+  await openAgain();
+  await fillIn('Description', 'No rules');
+  await openAgain();
+  expect([description(), screen.queryByText('Not sent: “No rules”')]).toEqual(['No rules', null]);
+
+  describe('Rules of 2026');
+  await openAgain();
+  expect(description()).toBe('Rules of 2026');
+  await fillIn('Topic', 'friday');
+  await press('Apply');
+  await waitFor(() => expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ topic: 'friday' }]));
+  expect(backEnd.sent('connection:edit-channel')[0]).not.toHaveProperty('description');
+  screen.getByText('Not sent: “No rules”');
+  await press('Go on with it');
+  expect([description(), screen.queryByText('Not sent: “No rules”')]).toEqual(['No rules', null]);
+});
 
 test('after a failed load nothing can be saved', async () => {
   backEnd.answer('connection:get-channel-edit-details', () => Promise.reject(new Error('refused')));

@@ -4,9 +4,8 @@ import { errorText, isRefusal } from '../../bridge/errors';
 import { t } from '../../i18n';
 import { isSame, only } from '../../lib/compare';
 import { channelNodes, findNode } from '../../services/tree/nodes';
-import { useDraft } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, useServerForm, useTree } from '../../window/connection';
+import { type ConnectionCall, useServerDraft, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
 import { isStillMeant } from '../shared/meant-channel';
@@ -27,15 +26,14 @@ export function useChannel() {
   const meant = useRef(givenName);
   /** The new channel, once the server has it. */
   const made = useRef<{ channelId: string; sent: form.ChannelForm }>();
-  const draft = useDraft<form.ChannelForm>(
-    { ...form.NEW_CHANNEL, name: givenName },
-    useServerForm<Partial<form.ChannelForm>>(about, {}),
-  );
+  const draft = useServerDraft<form.ChannelForm>(about, { ...form.NEW_CHANNEL, name: givenName });
 
   async function load(call: ConnectionCall, refresh: boolean) {
     const details = await call('connection:get-channel-edit-details', { channelId, refresh });
     meant.current ||= details.name;
-    draft.receive(form.formOf(details));
+    const known = form.formOf(details);
+    // A text that looks empty may only not be known yet.
+    draft.receive(only(known, (name) => refresh || known[name] !== ''));
     return details;
   }
   // What the program knows already comes at once, what the server says a little later.
@@ -108,7 +106,7 @@ export async function change(channel: Channel): Promise<boolean> {
   const { orderAfterChannelId } = draft.value;
   const changes = { ...sent, ...('orderAfterChannelId' in sent && { orderAfterChannelId }), name };
   const record = form.requestOf(
-    only(changes, (field) => field !== 'name' || name !== draft.baseline!.name.trim()),
+    only(changes, (field) => field !== 'name' || name !== draft.baseline!.name!.trim()),
     false,
   );
   if (Object.keys(record).length === 0) return true;
@@ -118,8 +116,7 @@ export async function change(channel: Channel): Promise<boolean> {
   if (!(await isStillMeant(meant.current, now?.name, left))) return false;
   meant.current = now?.name ?? meant.current;
   for (const field of ['topic', 'description'] as const) {
-    const before = draft.baseline![field];
-    if (field in record && !(await mayReplaceText(before, now?.[field], left))) return false;
+    if (field in record && !(await mayReplaceText(draft.before[field], now?.[field], left))) return false;
   }
   await call('connection:edit-channel', { channelId, ...record });
   meant.current = record.name ?? meant.current;

@@ -4,7 +4,7 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { useServerForm, type WindowConnection } from '../../window/connection';
+import { useServerDraft, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -104,7 +104,7 @@ export default function ServerEditWindow() {
 
 function Editor({ properties, connection }: { properties: Properties; connection: WindowConnection }) {
   const [tab, setTab] = useState<TabName>('general');
-  const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}));
+  const draft = useServerDraft(['server'], properties);
   const { call, connected } = connection;
   const { busy, error, run, leave } = useAction('', { holdsWindow: true });
   const { receive, value, set } = draft;
@@ -115,8 +115,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
   async function mayReplace(sent: Partial<Properties>): Promise<boolean> {
     const now = await call('connection:get-editable-server-properties').catch(() => null);
     for (const name of ['virtualserver_welcomemessage', 'virtualserver_hostmessage'] as const)
-      if (now && name in sent && !(await mayReplaceText(draft.baseline?.[name], now[name], connection.left)))
-        return false;
+      if (now && name in sent && !(await mayReplaceText(draft.before[name], now[name], connection.left))) return false;
     return true;
   }
 

@@ -1,15 +1,29 @@
+import './shared.css';
 import { t } from '../../i18n';
 import { Button, Notice } from '../../ui';
-import { useReturned } from '../../window/drafts';
+import { type Form, useReturned, useSetAside } from '../../window/drafts';
+
+/** What is no longer where it was written, of some forms or of all that the window shows. */
+export function SetAside({ forms }: { forms?: Form[] }) {
+  return useSetAside(forms).map(({ place, text, takeUp, discard }) => (
+    <Notice key={place} kind="warn">
+      <span className="set-aside">{t('common.notSent', { text })}</span>{' '}
+      <Button onClick={takeUp}>{t('common.takeUp')}</Button> <Button onClick={discard}>{t('common.discard')}</Button>
+    </Notice>
+  ));
+}
 
 /** Above a form in which something has come back. */
 export function NotSentYet() {
   const beginAfresh = useReturned();
   return (
-    beginAfresh && (
-      <Notice kind="warn">
-        {t('common.notSentYet')} <Button onClick={beginAfresh}>{t('common.beginAfresh')}</Button>
-      </Notice>
-    )
+    <>
+      {beginAfresh && (
+        <Notice kind="warn">
+          {t('common.notSentYet')} <Button onClick={beginAfresh}>{t('common.beginAfresh')}</Button>
+        </Notice>
+      )}
+      <SetAside />
+    </>
   );
 }
