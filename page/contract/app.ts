@@ -127,6 +127,8 @@ export const appCommands = {
     z.union([text, text.array()]).nullable(),
   ),
   'app:show-save-dialog': command(FileDialogSchema, text.nullable()),
+  /** For a file that comes later, when another one may have taken that name. */
+  'app:show-download-dialog': command(FileDialogSchema, z.object({ destinationPath: text, replaces: flag }).nullable()),
   'app:get-path': command(z.enum(['documents', 'temp', 'downloads']), text),
   /** Of a dragged file, so that the page can name it. */
   'app:get-path-of-address': command(text, text),

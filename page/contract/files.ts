@@ -21,7 +21,7 @@ export const DeleteChannelFileRequestSchema = ListChannelFilesRequestSchema.exte
 
 export const DownloadChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({
   destinationPath: filled,
-  /** Else it gets a name of its own beside a file that is there. */
+  /** As the user has agreed. Else it gets a name of its own beside a file that is there when it comes. */
   replaces: flag.default(true),
 });
 

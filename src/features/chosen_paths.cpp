@@ -7,7 +7,7 @@ namespace orvane_yorn::features {
 namespace {
 
 struct ChosenPaths {
-    std::map<std::string, std::string> by_name;
+    std::map<std::string, fs::path> by_name;
 };
 
 } // namespace
@@ -26,8 +26,12 @@ std::string readable_path(App& app, const std::string& path)
 std::string path_named(App& app, const std::string& name)
 {
     const auto& by_name = app.part<ChosenPaths>().by_name;
-    const auto found = by_name.find(name);
-    return found == by_name.end() ? name : found->second;
+    if (const auto found = by_name.find(name); found != by_name.end())
+        return found->second;
+    const fs::path path = name;
+    if (const auto folder = by_name.find(path.parent_path()); folder != by_name.end())
+        return folder->second / path.filename();
+    return name;
 }
 
 Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, desktop::FileDialog dialog)

@@ -7,7 +7,7 @@
 namespace orvane_yorn::features {
 
 std::string readable_path(App& app, const std::string& path);
-// The path that the page means: one that `readable_path` has named, or just what it says.
+// The path that the page means: one that `readable_path` has named, something in such a folder, or just what it says.
 std::string path_named(App& app, const std::string& name);
 
 // The one that the page gives, or else the user's choice in that dialog; nothing when there is none.

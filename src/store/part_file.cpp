@@ -24,22 +24,37 @@ fs::path name_beside(const fs::path& destination, const std::string& ending)
     return destination.parent_path() / (name + ending);
 }
 
-} // namespace
-
-fs::path beside_others(const fs::path& wanted)
+// "film (2).mkv" is the second "film.mkv". A server's names may be longer than files' names here.
+fs::path numbered(const fs::path& wanted, int number)
 {
-    fs::path path = wanted;
-    for (int number = 2; store::exists(path); ++number)
-        path.replace_filename(fmt::format("{} ({}){}", wanted.stem().string(), number, wanted.extension().string()));
-    return path;
+    std::string stem = wanted.stem(), ending = wanted.extension();
+    const std::string mark = number > 1 ? fmt::format(" ({})", number) : "";
+    if (stem.size() + mark.size() + ending.size() > longest_name) {
+        stem = cut_chars(valid_utf8(stem), 50); // 200 bytes at most
+        ending = cut_chars(valid_utf8(ending), 10);
+    }
+    return wanted.parent_path() / (stem + mark + ending);
 }
+
+// False, with EEXIST, where a file is that mustn't be replaced.
+bool move(const fs::path& from, const fs::path& to, bool replaces)
+{
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), replaces ? 0 : RENAME_NOREPLACE) == 0)
+        return true;
+    if (replaces || errno != EINVAL)
+        return false;
+    // Some network drives know only the rename that replaces. There an empty file takes the name first.
+    const Descriptor placeholder(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    return placeholder >= 0 && rename(from.c_str(), to.c_str()) == 0;
+}
+
+} // namespace
 
 Result<PartFile> PartFile::create(const fs::path& destination, const fs::path& notes)
 {
     const std::string tag = to_hex(random_bytes(4));
     PartFile part;
     part.destination = destination;
-    part.replaces = store::exists(destination);
     part.beside = name_beside(destination, ending_with(tag));
     part.note = notes / tag;
     std::error_code ignored;
@@ -76,11 +91,13 @@ Result<> PartFile::write(std::string_view bytes)
     return write_all(file, bytes) ? Result<>() : system_error();
 }
 
-Result<> PartFile::put_into_place()
+Result<> PartFile::put_into_place(bool replaces)
 {
-    const fs::path place = replaces ? destination : beside_others(destination);
-    if (fsync(file) != 0 || rename(beside.c_str(), place.c_str()) != 0)
+    if (fsync(file) != 0)
         return system_error();
+    for (int number = 1; !move(beside, numbered(destination, number), replaces); ++number)
+        if (errno != EEXIST)
+            return system_error();
     file = Descriptor();
     unlink(note.c_str());
     return {};

@@ -3,11 +3,8 @@
 
 namespace orvane_yorn::store {
 
-// "film (2).mkv" where there is a "film.mkv".
-fs::path beside_others(const fs::path& wanted);
-
 // A large file that grows beside its destination, as "NAME.TAG.part", and takes its place only when it is whole. Until
-// then an earlier file stays as it was, and so does one that has come there since. Blocks.
+// then an earlier file stays as it was. Blocks.
 class PartFile {
 public:
     // As long as it isn't whole, a link in the folder `notes` leads to it.
@@ -19,14 +16,13 @@ public:
     ~PartFile();
 
     Result<> write(std::string_view bytes);
-    // Forces it to the disk first.
-    Result<> put_into_place();
+    // Forces it to the disk first. Unless it `replaces` what is there, that stays: this one becomes "film (2).mkv".
+    Result<> put_into_place(bool replaces);
 
 private:
     PartFile() = default;
 
     fs::path destination, beside, note;
-    bool replaces = false;
     Descriptor file;
 };
 

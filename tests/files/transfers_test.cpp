@@ -28,12 +28,16 @@ struct Transfers : FilesOfAServer {
     {
         files().put(1, "/song.mp3", some_bytes(2'000'000));
         files().delay = 50ms;
-        rig.begin("connection:download-channel-file",
-                  {{"channelId", 1}, {"path", "/"}, {"name", "song.mp3"}, {"destinationPath", target.string()}});
+        rig.begin("connection:download-channel-file", song_to(target));
         while (names_in(local.path).empty()) {
             rig.loop->advance(50ms);
             rig.loop.settle();
         }
+    }
+
+    static json song_to(const fs::path& destination)
+    {
+        return {{"channelId", 1}, {"name", "song.mp3"}, {"destinationPath", destination}, {"replaces", false}};
     }
 
     TempFolder local;
@@ -62,14 +66,30 @@ TEST_F(Transfers, AFileGoesUpAndComesBackTheSame)
         "status": "finished"})"));
 }
 
-TEST_F(Transfers, OneOfSeveralFilesTakesNoOthersPlace)
+TEST_F(Transfers, NoFileTakesThePlaceOfAnother)
 {
-    files().put(1, "/song.mp3", "theirs");
     put_file(target, "mine");
-    rig.get("connection:download-channel-file",
-            {{"channelId", 1}, {"name", "song.mp3"}, {"destinationPath", target.string()}, {"replaces", false}});
+    std::vector<int> calls;
+    for (int number = 0; number < 8; ++number) {
+        files().put(1, "/song.mp3", std::to_string(number));
+        calls.push_back(rig.begin("connection:download-channel-file", song_to(target)));
+    }
+    for (const int call : calls)
+        EXPECT_TRUE(rig.finish(call));
     EXPECT_EQ(contents(target), "mine");
-    EXPECT_EQ(contents(local.path / "song (2).mp3"), "theirs");
+    EXPECT_TRUE(store::exists(local.path / "song (9).mp3"));
+    EXPECT_EQ(names_in(local.path).size(), 9u);
+}
+
+TEST_F(Transfers, OnlyAFileThatTheDialogHasAskedAboutIsReplaced)
+{
+    auto choose = [&] {
+        rig.desktop.take({{"desktop", "choose"}, {"paths", {target.string()}}});
+        return rig.get("app:show-download-dialog", {{"title", ""}});
+    };
+    EXPECT_EQ(choose(), json({{"destinationPath", target.string()}, {"replaces", false}}));
+    put_file(target, "old");
+    EXPECT_EQ(choose(), json({{"destinationPath", target.string()}, {"replaces", true}}));
 }
 
 TEST_F(Transfers, WhatHasComeUnderTheNameMeanwhileStays)
@@ -216,6 +236,13 @@ TEST_F(Transfers, DroppedBytesKeepTheirNameAndOddNamesWork)
     EXPECT_EQ(files().stored.at({1, "/" + name}).bytes, "Hi");
     EXPECT_EQ(download(name, local.path / name), "");
     EXPECT_EQ(contents(local.path / name), "Hi");
+
+    std::string sentence;
+    while (sentence.size() < 300)
+        sentence += "语";
+    files().put(1, "/" + sentence + ".txt", "long");
+    EXPECT_EQ(download(sentence + ".txt", local.path / (sentence + ".txt")), "");
+    EXPECT_EQ(contents(local.path / (sentence.substr(0, 150) + ".txt")), "long");
 }
 
 // In homes of many years are names in the encodings of then.

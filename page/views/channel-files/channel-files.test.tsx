@@ -104,7 +104,10 @@ test('entries, paths and names come out as people read them', () => {
 });
 
 test('a folder is entered and steered by keys, its file is downloaded, and the save dialog begins where the last one ended', async () => {
-  backEnd.answer('app:show-save-dialog', ({ defaultPath }) => defaultPath.replace('Downloads', 'Music'));
+  backEnd.answer('app:show-download-dialog', ({ defaultPath }) => ({
+    destinationPath: defaultPath.replace('Downloads', 'Music'),
+    replaces: true,
+  }));
   await open();
   fireEvent.doubleClick(entry('docs'));
   const song = await screen.findByRole('option', { name: 'song2.ogg' });
@@ -119,7 +122,20 @@ test('a folder is entered and steered by keys, its file is downloaded, and the s
     destinationPath: '/home/me/Music/song2.ogg',
     replaces: true,
   });
-  expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
+  expect(backEnd.sent('app:show-download-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
+});
+
+test('several files go into one folder, and none takes the place of what is there', async () => {
+  backEnd.answer('app:show-open-dialog', '/home/me');
+  await open();
+  fireEvent.click(entry('song.mp3'));
+  fireEvent.click(entry('notes.txt'), { ctrlKey: true });
+  await press('Download');
+  await screen.findByText('2 files downloaded');
+  expect(backEnd.sent('connection:download-channel-file')).toMatchObject([
+    { name: 'notes.txt', destinationPath: '/home/me/notes.txt', replaces: false },
+    { name: 'song.mp3', destinationPath: '/home/me/song.mp3', replaces: false },
+  ]);
 });
 
 test('a file is opened right after its folder, though the web view goes on counting the clicks', async () => {
@@ -127,9 +143,9 @@ test('a file is opened right after its folder, though the web view goes on count
   fireEvent.doubleClick(entry('docs'));
   const song = await screen.findByRole('option', { name: 'song2.ogg' });
   fireEvent.click(song, { detail: 3 });
-  expect(backEnd.sent('app:show-save-dialog')).toEqual([]);
+  expect(backEnd.sent('app:show-download-dialog')).toEqual([]);
   fireEvent.click(song, { detail: 4 });
-  await waitFor(() => expect(backEnd.sent('app:show-save-dialog')).toHaveLength(1));
+  await waitFor(() => expect(backEnd.sent('app:show-download-dialog')).toHaveLength(1));
 });
 
 test('a channel with a password asks for it until it fits, and uses it for what follows', async () => {

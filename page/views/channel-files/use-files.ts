@@ -97,28 +97,29 @@ export function useFiles(of: FilesOf) {
   }
 
   /** One is asked for by its name, several by their folder, where none takes another file's place. */
-  function download(files: Entry[]) {
-    const isOne = files.length === 1;
-    const work = isOne ? { ...DOWNLOADING, failure: (_: string, error: string) => error } : DOWNLOADING;
+  async function placesFor(files: Entry[]) {
     const pathIn = (parent: string, { shownName }: Entry) => localPath(parent, safeLocalName(shownName));
+    if (files.length === 1) {
+      const defaultPath = pathIn(downloadFolder, files[0]);
+      const place = await call('app:show-download-dialog', { title: t('channelFiles.saveFileTitle'), defaultPath });
+      return place ? [place] : [];
+    }
+    const title = t('channelFiles.saveFilesTitle', { count: files.length });
+    const folder = await call('app:show-open-dialog', { title, defaultPath: downloadFolder, directory: true });
+    if (typeof folder !== 'string') return [];
+    return files.map((file) => ({ destinationPath: pathIn(folder, file), replaces: false }));
+  }
+
+  function download(files: Entry[]) {
+    const work = files.length === 1 ? { ...DOWNLOADING, failure: (_: string, error: string) => error } : DOWNLOADING;
     return begin(async () => {
-      const chosen = isOne
-        ? await call('app:show-save-dialog', {
-            title: t('channelFiles.saveFileTitle'),
-            defaultPath: pathIn(downloadFolder, files[0]),
-          })
-        : await call('app:show-open-dialog', {
-            title: t('channelFiles.saveFilesTitle', { count: files.length }),
-            defaultPath: downloadFolder,
-            directory: true,
-          });
-      if (typeof chosen !== 'string') return false;
-      rememberDownloadFolder(isOne ? localFolderOf(chosen) : chosen);
-      await each(work, files, shownNameOf, (entry) =>
+      const places = await placesFor(files);
+      if (places.length === 0) return false;
+      rememberDownloadFolder(localFolderOf(places[0].destinationPath));
+      await each(work, files, shownNameOf, (file) =>
         call('connection:download-channel-file', {
-          ...placeOf(entry),
-          destinationPath: isOne ? chosen : pathIn(chosen, entry),
-          replaces: isOne,
+          ...placeOf(file),
+          ...places[files.indexOf(file)],
           password: password(),
         }),
       );

@@ -45,6 +45,17 @@ Task<Reply> show_open_dialog(Ctx ctx, json payload)
                   many);
 }
 
+// Tells whether the user has agreed that the file there is replaced: the dialog has asked them if there is one.
+Task<Reply> show_download_dialog(Ctx ctx, json payload)
+{
+    const std::vector<std::string> paths =
+        co_await ctx.app->desktop.choose_files(dialog_from(ctx, payload, FileDialog::Kind::Save));
+    if (paths.empty())
+        co_return nullptr;
+    co_return json{{"destinationPath", readable_path(*ctx.app, paths.front())},
+                   {"replaces", store::exists(paths.front())}};
+}
+
 Reply get_path(const Ctx&, const json& payload)
 {
     const std::string name = text(payload, bare);
@@ -91,6 +102,7 @@ const Commands commands = {
     {"app:show-open-dialog", show_open_dialog},
     {"app:show-save-dialog",
      [](Ctx ctx, json payload) { return choose(ctx, dialog_from(ctx, payload, FileDialog::Kind::Save), false); }},
+    {"app:show-download-dialog", show_download_dialog},
     {"app:get-path", get_path},
     {"app:get-path-of-address", name_address},
     {"app:write-binary-file", write_binary_file},

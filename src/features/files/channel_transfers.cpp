@@ -105,14 +105,11 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
 Task<Reply> download_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = text(payload, "name"), chosen = text(payload, "destinationPath");
-    fs::path destination = path_named(*ctx.app, chosen);
-    if (name.empty() || destination.empty())
+    const std::string name = text(payload, "name");
+    const transfer::Destination destination{path_named(*ctx.app, text(payload, "destinationPath")),
+                                            boolean(payload, "replaces", true)};
+    if (name.empty() || destination.path.empty())
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
-    if (!boolean(payload, "replaces", true)) {
-        destination = path_named(*ctx.app, fs::path(chosen).parent_path()) / fs::path(chosen).filename();
-        destination = co_await on(ctx.app->pool, [destination] { return store::beside_others(destination); });
-    }
     const FtPath file = paths::resolve_args(place.dir, name);
     const FtInfo info = CO_TRY(
         co_await ft_init(ctx.app, ctx.tab, {"ftinitdownload"}, download_attempts(place.channel, file, place.password)));

@@ -230,15 +230,16 @@ Task<Result<>> upload(Endpoint endpoint, Source source, OnProgress on_progress)
     co_return co_await apart(endpoint.threads, std::move(work));
 }
 
-Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
+Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, Destination destination,
+                        OnProgress on_progress)
 {
     const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
     auto work = [=, notes = notes_of_unfinished(*app),
                  report = Reporter(listener, size)](GCancellable* stop) -> Result<> {
-        store::PartFile file = TRY(store::PartFile::create(destination, notes));
+        store::PartFile file = TRY(store::PartFile::create(destination.path, notes));
         auto write = [&](std::string_view bytes) { return file.write(bytes); };
         TRY(receive_all(endpoint, size, write, report, stop));
-        return file.put_into_place();
+        return file.put_into_place(destination.replaces);
     };
     co_return co_await apart(endpoint.threads, std::move(work));
 }

@@ -35,13 +35,19 @@ struct Source {
     std::uint64_t size() const { return file ? file->size() : bytes.size(); }
 };
 
+struct Destination {
+    fs::path path;
+    bool replaces = false; // the user has agreed to that
+};
+
 // Called on the core with the bytes moved so far: after the first piece, after the last one, and ten times a second
 // at most in between.
 using OnProgress = std::function<void(std::uint64_t moved)>;
 
 // Each works on a thread of its own, and breaks off when its task ends. `size` bytes are moved, no more and no fewer.
 Task<Result<>> upload(Endpoint endpoint, Source source, OnProgress on_progress = {});
-Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
+Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, Destination destination,
+                        OnProgress on_progress);
 Task<Result<std::string>> download(Endpoint endpoint, std::uint64_t size);
 
 // Removes the halves of files that a crash has left.
