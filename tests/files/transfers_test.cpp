@@ -113,6 +113,7 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
     EXPECT_EQ(download("song.mp3", target), "file transfer incomplete (70000/200000 bytes)");
     EXPECT_EQ(contents(target), "old");
     EXPECT_EQ(progress().back(), "error");
+    EXPECT_EQ(log().back(), "“song.mp3” was not downloaded: file transfer incomplete (70000/200000 bytes)");
 
     files().breaks_off_after.reset();
     {
@@ -125,6 +126,7 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
     put_file(target, some_bytes(20'000'000));
     files().breaks_off_after = 70'000;
     EXPECT_EQ(upload(target), "file input/output error") << "the server knows why it hung up";
+    EXPECT_EQ(log().back(), "“song.mp3” was not uploaded: file input/output error");
     files().breaks_off_after.reset();
 
     put_file(target, some_bytes(100'000));

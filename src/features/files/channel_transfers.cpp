@@ -67,14 +67,19 @@ std::shared_ptr<Progress> begin_progress(const Ctx& ctx, std::string_view direct
 // The one last event, and what else the user notices of the end.
 Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, std::string_view done)
 {
+    const std::string name = session::without_client_links(progress.name);
     if (!outcome) {
-        tell(ctx.app, progress, "error", ctx.app->texts.t(outcome.error()));
+        const std::string why = ctx.app->texts.t(outcome.error());
+        tell(ctx.app, progress, "error", why);
+        // The window that asked may have gone, and others may have been promised that file.
+        const std::string text = fmt::format("channelFiles.{}Failed", progress.direction);
+        ctx.tab->log(ctx.app->t(text, {{"name", name}, {"error", why}}), session::Level::Warn);
         return fail(outcome.error());
     }
     progress.bytes_transferred = progress.total_bytes;
     tell(ctx.app, progress, "finished");
     ctx.tab->emit_own("connection:on-sound-event", {{"key", fmt::format("file.{}.finished", progress.direction)}});
-    ctx.tab->log(ctx.app->t(done, {{"name", session::without_client_links(progress.name)}}));
+    ctx.tab->log(ctx.app->t(done, {{"name", name}}));
     return nullptr;
 }
 
