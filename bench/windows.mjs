@@ -1,9 +1,9 @@
-// Windows give their memory back, and wait for nothing outside them.
+// Windows open at once, give their memory back, and wait for nothing outside them.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, Desk, Program, sleep, until } from '../tests/program/driver.mjs';
 import { serve, startPanel, windowTitled } from '../tests/program/screen.mjs';
-import { sum } from './support/processes.mjs';
+import { median, sum } from './support/processes.mjs';
 
 const WINDOWS = 100;
 const FIRST = 50; // caches fill, and what is free in the heap is used up
@@ -52,6 +52,28 @@ async function openAndClose(count) {
   return least;
 }
 
+/** One after another, from the call to the first frame that shows. */
+async function openingTimes(count) {
+  const times = [];
+  for (let index = 0; index < count; index++) {
+    const route = ['settings', 'profiles', 'connect'][index % 3];
+    await program.request('POST', '/window', { handle: handles[0] });
+    const called = await program.run((name) => {
+      void window.orvane.invoke(`app:open-${name}-window`, {});
+      return performance.timeOrigin + performance.now();
+    }, route);
+    await sleep(700); // whoever looks at the page slows it down
+    await program.window(route);
+    const painted = await program.waitFor(
+      () => performance.timeOrigin + performance.getEntriesByName('window')[0].startTime,
+    );
+    times.push(painted - called);
+    await program.run(() => void setTimeout(window.yornShell.close, 50));
+    await until(async () => (await program.request('GET', '/window/handles')).length === handles.length);
+  }
+  return times;
+}
+
 /** The slowest of many calls that pass the desktop's thread and the core, while the tray has much to tell. */
 const slowestCall = () =>
   program.run(async () => {
@@ -73,6 +95,12 @@ const handles = [
   await program.request('GET', '/window'),
   ...(await program.request('GET', '/window/handles')).slice(1),
 ];
+const times = await openingTimes(30);
+console.log(
+  `from a window's call to its first paint: ${median(times).toFixed(0)} ms, ` +
+    `the slowest of ${times.length} ${Math.max(...times).toFixed(0)} ms (limit: 150 ms)`,
+);
+await program.request('POST', '/window', { handle: handles[0] });
 const bareViews = Promise.all([1, 2].map((times) => bareViewAfter(FIRST + times * WINDOWS)));
 await openAndClose(FIRST);
 const floor = await openAndClose(WINDOWS);

@@ -4,7 +4,7 @@ import { Program, until } from '../../tests/program/driver.mjs';
 export async function startProgram(desk, options) {
   const program = await Program.start(desk, options);
   const marks = () =>
-    ['first-contentful-paint', 'main-window'].map((name) => performance.getEntriesByName(name)[0]?.startTime);
+    ['first-contentful-paint', 'window'].map((name) => performance.getEntriesByName(name)[0]?.startTime);
   await until(async () => (await program.run(marks)).every(Boolean), 'the main window');
   const loaded = (await program.run(() => performance.timeOrigin)) - program.began;
   const [paint, usable] = (await program.run(marks)).map((time) => loaded + time);

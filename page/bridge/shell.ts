@@ -7,6 +7,8 @@ export interface Shell {
   listen(channel: string, listener: (args: unknown) => void): () => void;
   close(): Promise<void>;
   destroy(): Promise<void>;
+  /** The page has something to show, so its window may. */
+  stands(): Promise<void>;
   /** While it is held, a close by the desktop (Alt+F4) only sends the event "yorn:close" to this page. */
   hold(held: boolean): Promise<void>;
   minimize(): Promise<void>;

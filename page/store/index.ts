@@ -2,6 +2,7 @@
 // Every window has its own; `bootstrap` fills it and keeps it up to date. One file for each slice.
 import { useEffect, useState } from 'react';
 import { create } from 'zustand';
+import { useShownWhen } from '../window/standing';
 import { bindStore } from './access';
 import { bookmarksSlice } from './bookmarks';
 import { botSlice } from './bot';
@@ -68,6 +69,7 @@ export function useStartedStore({ followsTree = false } = {}): boolean {
       .bootstrap({ followsTree })
       .finally(() => setStarted(true));
   }, [followsTree]);
+  useShownWhen(started);
   return started;
 }
 

@@ -55,6 +55,7 @@ export const madeUpShell: Shell = {
   },
   close: noting('close'),
   destroy: noting('destroy'),
+  stands: async () => {},
   hold: async () => {},
   minimize: noting('minimize'),
   toggleMaximize: noting('toggleMaximize'),

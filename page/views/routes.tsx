@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, Suspense } from 'react';
 import { useKnowsServer } from '../window/connection';
 import { useOpening } from '../window/route';
+import { Standing } from '../window/standing';
 
 interface Route {
   word: string;
@@ -46,6 +47,7 @@ export function viewOf(route: string): ComponentType {
     return (
       <Suspense>
         <View key={remounts ? hash : ''} />
+        <Standing />
       </Suspense>
     );
   };

@@ -85,6 +85,7 @@ if (location.pathname === '/index.html') {
     },
     close: () => request('window', 'close'),
     destroy: () => request('window', 'destroy'),
+    stands: () => request('window', 'stands'),
     hold: (held) => request('window', 'hold', held),
     minimize: () => request('window', 'minimize'),
     toggleMaximize: () => request('window', 'toggle-maximize'),

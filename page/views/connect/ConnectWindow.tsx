@@ -30,6 +30,7 @@ import {
 } from '../../voice-control/audio-profiles';
 import { useShownPrompt } from '../../window/prompt';
 import { useOpening } from '../../window/route';
+import { useShownWhen } from '../../window/standing';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -84,6 +85,7 @@ export default function ConnectWindow() {
   // For which the window was opened: another one may come to the front, or this one lose its server.
   // eslint-disable-next-line react-hooks/exhaustive-deps
   const tab = useMemo(() => tabOf(mainStore().activeConnectionId), [opening, start]);
+  useShownWhen(start !== undefined);
   if (!start) return <EmptyState>{t('connect.loading')}</EmptyState>;
   return <ConnectForm key={tab?.ended && tab.id} start={start} tab={tab} />;
 }

@@ -52,7 +52,6 @@ function Shell() {
     void start()
       .catch(pushError)
       .then(() => setStarted(true));
-    requestAnimationFrame(() => performance.mark('main-window'));
   }, []);
 
   useEffect(() => {

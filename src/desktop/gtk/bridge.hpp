@@ -35,7 +35,6 @@ public:
 
     // Sends those that are for this window. `held` is let go when the page has taken them.
     void deliver(const Letters& letters, std::shared_ptr<void> held);
-    bool has_listener() const { return !channels.empty(); }
     bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }
 
 private:

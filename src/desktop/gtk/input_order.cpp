@@ -13,9 +13,6 @@ namespace {
 // the page has had all keys before it.
 constexpr guint mark = GDK_KEY_VoidSymbol;
 
-// A page that is broken gets its keys, too. Others have begun by then, also on a busy machine.
-constexpr Loop::Time longest_start = 20s;
-
 bool is_key(const GdkEvent& event)
 {
     return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
@@ -51,10 +48,9 @@ constexpr int most_questions = 5;
 
 } // namespace
 
-InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there)
+InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input)
     : view(view)
     , on_input(std::move(on_input))
-    , is_there(std::move(is_there))
 {
     connect(view, "event", [this](GtkWidget*, GdkEvent* event) -> gboolean { return holds(event); });
 }
@@ -148,11 +144,6 @@ void InputOrder::ask_page()
 void InputOrder::go_on()
 {
     patience = nullptr;
-    if (is_there && !is_there() && Loop::here().now() - made_at < longest_start) {
-        patience = Loop::here().after(10ms, [this] { go_on(); });
-        return;
-    }
-    is_there = nullptr;
     while (!waiting.empty()) {
         if (waiting.front()->type == GDK_BUTTON_PRESS && has_new_keys && !loses_marks)
             return send_mark();

@@ -17,9 +17,8 @@ namespace orvane_yorn::desktop {
 // hand that trembles is a quiet one: until the pointer has gone as far as the desktop asks for, it stays where it was.
 class InputOrder {
 public:
-    // `on_input` is called at once, also for what has to wait here: until `is_there` says that the page can hear it,
-    // too, for a new window has the keyboard before its page has any code.
-    InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there);
+    // `on_input` is called at once, also for what has to wait here.
+    InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input);
     InputOrder(const InputOrder&) = delete;
 
     // As if the pointer had moved to where it is.
@@ -41,8 +40,6 @@ private:
 
     GtkWidget* const view;
     const std::function<void(const GdkEvent&)> on_input;
-    std::function<bool()> is_there; // nothing once it was
-    const Loop::Time made_at = Loop::here().now();
     std::deque<std::unique_ptr<GdkEvent, Free>> waiting;
     std::unique_ptr<GdkEvent, Free> last_move{gdk_event_new(GDK_NOTHING)};
     bool is_handing_on = false;

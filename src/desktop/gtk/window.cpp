@@ -14,6 +14,7 @@ namespace {
 using enum WindowEvent::Kind;
 
 constexpr std::size_t longest_title = 300; // sites and plugins choose them
+constexpr Loop::Time longest_wait = 2s; // for a page that may never come
 
 GdkPoint pointer_position()
 {
@@ -58,7 +59,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
         });
     auto on_input = [this](const GdkEvent& event) { tell_of_keys(event); };
     if (bridge || sort == View::PopOut) {
-        input.emplace(GTK_WIDGET(view.get()), on_input, [this] { return !bridge || bridge->has_listener(); });
+        input.emplace(GTK_WIDGET(view.get()), on_input);
         pass_on_side_buttons();
     } else {
         connect(view, "event", [on_input](GtkWidget*, GdkEvent* event) -> gboolean { return on_input(*event), false; });
@@ -109,8 +110,23 @@ void Window::begin(const WindowOptions& options)
                                  GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
     }
     navigate(bridge ? page_address(options.route) : options.address);
+    // GTK paints a window as soon as it shows, and then waits up to half a second for a picture from a page that gets
+    // its files from this very thread. The main window's page starts with a process of its own, and nobody waits for
+    // it.
+    if (bridge && main != this) {
+        gtk_widget_realize(GTK_WIDGET(window.get())); // the page needs to know how large it is
+        shows_with_page = false;
+        patience = Loop::here().after(longest_wait, [this] { show_with_page(); });
+    }
     if (options.visible)
         act(WindowAction::Show);
+}
+
+void Window::show_with_page()
+{
+    patience = nullptr;
+    if (std::exchange(shows_with_page, {}) == true)
+        set_visible(true);
 }
 
 void Window::begin_as_popout()
@@ -290,6 +306,8 @@ void Window::act(WindowAction action)
     switch (action) {
     case Show:
     case Hide:
+        if (shows_with_page)
+            return void(shows_with_page = action == Show);
         return set_visible(action == Show);
     case Focus:
         gtk_widget_grab_focus(GTK_WIDGET(view.get()));
@@ -403,6 +421,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         return nullptr;
     if (operation == "close" || operation == "destroy")
         report(CloseRequested);
+    else if (operation == "stands")
+        show_with_page();
     else if (operation == "hold")
         is_held = argument == true;
     else if (operation == "minimize")

@@ -32,7 +32,7 @@ public:
     Window(const Window&) = delete;
     ~Window();
 
-    // Places it, loads its page and shows it.
+    // Places it, loads its page and shows it with that.
     void begin(const WindowOptions& options);
     // Its opener fills it.
     void begin_as_popout();
@@ -68,6 +68,8 @@ private:
     void evaluate(const std::string& script) const;
     Result<json> operate(std::string_view operation, const json& argument);
     void set_visible(bool visible);
+    // Its page stands, or never will.
+    void show_with_page();
     void start_dragging();
     void start_resizing(const std::string& edge);
 
@@ -110,7 +112,8 @@ private:
     bool is_wished = false; // what is loading: by the program or a click, not by the document before
     std::optional<std::string> late_route;
     std::optional<InputOrder> input;
-    Loop::Timer revival;
+    std::optional<bool> shows_with_page; // nothing once that has come
+    Loop::Timer patience, revival;
     bool ending = false;
 };
 
