@@ -6,7 +6,7 @@ import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
 import { drawDropDowns } from './ui/drop-downs';
 import { keepAim } from './window/aim';
-import { hasFirstField, keepFirstKeys, passKeysAhead } from './window/first-keys';
+import { dropLettersWhileOpening } from './window/opening';
 import { installErrorReporting } from './window/renderer-errors';
 import { keepRepeatsTogether } from './window/repeats';
 
@@ -19,5 +19,4 @@ keepRepeatsTogether();
 keepAim();
 drawDropDowns();
 installUndo();
-if (hasFirstField(location.hash)) keepFirstKeys();
-else passKeysAhead();
+dropLettersWhileOpening();

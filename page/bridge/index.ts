@@ -26,11 +26,16 @@ export function isOrvaneAvailable(): boolean {
   return window.yornShell !== undefined;
 }
 
+/** The user opens a window. A poke's comes unasked. */
+export const OPENS = 'orvane-window-opens';
+const OPENING = /^app:open-(?!poke-received).*-window$/;
+
 /** Asks the back end. A failure rejects with an Error whose message is the back end's text. */
 export async function orvaneInvoke<C extends CommandChannel>(
   channel: C,
   ...[payload]: PayloadArguments<C>
 ): Promise<Answer<C>> {
+  if (OPENING.test(channel)) dispatchEvent(new Event(OPENS));
   const inPage = answeredInPage.get(channel);
   return (inPage ? inPage(payload as never) : shell().invoke(channel, toWire(payload) ?? null)) as Promise<Answer<C>>;
 }

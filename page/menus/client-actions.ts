@@ -14,7 +14,6 @@ import { draftPlaceAt } from '../store/drafts';
 import { serverLeft } from '../store/endings';
 import { confirmOwnRights, mayReplaceText } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
-import { typeAhead } from '../window/first-keys';
 import { prompt } from '../window/prompt';
 import {
   type Actions,
@@ -53,10 +52,9 @@ function withUserInfo(action: string, act: (subject: Subject, info: UserInfo | n
 }
 
 function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
-  const open = withUserInfo(action, ({ node, at }, info) =>
+  return withUserInfo(action, ({ node, at }, info) =>
     openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node), ...at }),
   );
-  return (subject: Subject) => typeAhead(open(subject));
 }
 
 async function changeDescription({ node, at, gone }: Subject, info: UserInfo | null) {

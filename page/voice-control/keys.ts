@@ -133,8 +133,7 @@ function act({ event, matches, fresh }: Press, actions: HotkeyAction[], onlySile
   if (!fresh || (!action && !isCharacter(event))) return;
   const isAlone = event.timeStamp - lastPress > ALONE_MS;
   lastPress = event.timeStamp;
-  // A field that is about to stand may have taken it.
-  if (!action || event.defaultPrevented || isHandledGlobally(action)) return;
+  if (!action || isHandledGlobally(action)) return;
   const isOpening = opens(action);
   if (isOpening && (onlySilences || !isAlone)) return ignore(event, 'it may have been meant for something else');
   swallow(event);

@@ -274,12 +274,15 @@ test('windows under a window manager', async (t) => {
     },
   );
 
-  await t.test('what is typed right after the key that opens a window comes into its first field', async () => {
+  await t.test('a window has the keyboard in its first field, and no letter before that does anything', async () => {
     desk.run('wmctrl', '-a', 'Orvane Yorn');
     await hasKeyboard(desk, 'Orvane Yorn');
-    desk.run('xdotool', 'key', 'ctrl+s', 'type', '--delay', '40', 'voice.example.org');
+    desk.run('xdotool', 'key', 'ctrl+s', 'm');
+    await hasKeyboard(desk, 'Connect');
+    desk.run('xdotool', 'type', 'voice.example.org');
     await program.window('connect');
     await program.waitFor(() => document.querySelector('[name=address]')?.value === 'voice.example.org');
+    assert.equal((await program.invoke('voice:get-state')).muted, false);
     desk.run('xdotool', 'key', 'Escape');
     await program.window('');
   });

@@ -10,22 +10,21 @@ import { here, isConnected } from '../../store/access';
 import { draftPlaceAt } from '../../store/drafts';
 import { serverLeft } from '../../store/endings';
 import { openDialog } from '../../window/dialogs';
-import { typeAhead } from '../../window/first-keys';
 import { prompt } from '../../window/prompt';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 const openPermissionEditor = (tab: PermissionEditorTab) =>
-  isConnected() && typeAhead(orvaneInvoke('app:open-permission-editor-window', { tab, ...here() }));
+  isConnected() && orvaneInvoke('app:open-permission-editor-window', { tab, ...here() });
 
 /** Ctrl+D is not among them: it is the hotkey "disconnect", and a second handler would close two tabs. */
 export const SHORTCUTS = {
-  'Ctrl+S': () => typeAhead(orvaneInvoke('app:open-connect-window')),
-  'Ctrl+Shift+L': () => typeAhead(orvaneInvoke('app:open-server-list-window')),
+  'Ctrl+S': () => orvaneInvoke('app:open-connect-window'),
+  'Ctrl+Shift+L': () => orvaneInvoke('app:open-server-list-window'),
   'Ctrl+Q': () => orvaneInvoke('app:quit'),
-  'Ctrl+B': () => typeAhead(openDialog('favorites')),
-  'Ctrl+I': () => typeAhead(orvaneInvoke('app:open-profiles-window')),
-  'Ctrl+L': () => typeAhead(openDialog('client-log')),
-  'Alt+P': () => typeAhead(openSettings()),
+  'Ctrl+B': () => openDialog('favorites'),
+  'Ctrl+I': () => orvaneInvoke('app:open-profiles-window'),
+  'Ctrl+L': () => openDialog('client-log'),
+  'Alt+P': () => openSettings(),
   'Ctrl+F1': () => openPermissionEditor('groups-server'),
   'Ctrl+F2': () => openPermissionEditor('client'),
   'Ctrl+F3': () => openPermissionEditor('channel'),
