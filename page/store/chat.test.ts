@@ -8,13 +8,13 @@ import {
   lateAnswer,
   message,
   serverTree,
-  settled,
   startConnected,
   startStore,
   tabs,
 } from '../testing/server';
 import { keepDraft } from '../window/drafts';
-import { draftPlace } from './drafts';
+import { draftIn, draftPlace } from './drafts';
+import { brokenOff } from './transfers';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
@@ -25,26 +25,33 @@ beforeEach(async () => {
   mainStore().setChatInFront(true);
 });
 
-test('looking around in the tree leaves the chat alone; who goes to a channel talks there, unless they talk with somebody', async () => {
-  const shown = () => [mainStore().activeChatChannelId, ...mainStore().chatTabs];
+test('the chat is that of the place that is looked at, but a private one and a half-written text stay in front', async () => {
   const look = async () => {
+    const seen = [];
     for (const [id, type] of [
       ['u-2', 'user'],
-      ['ch-2', 'channel'],
       ['server-root', 'server'],
-    ] as const)
+      ['ch-2', 'channel'],
+    ] as const) {
       await mainStore().selectNode(id, type);
+      seen.push(mainStore().activeChatChannelId);
+    }
+    return seen;
   };
-  await look();
-  expect(shown()).toEqual(['server-root', 'server-root', 'ch-1']);
-  await mainStore().joinChannel('ch-2', 'open sesame');
-  await look();
-  expect(shown()).toEqual(['ch-2', 'server-root', 'ch-1', 'ch-2']);
+  expect(await look()).toEqual(['ch-1', 'server-root', 'ch-2']);
+  keepDraft(draftPlace(mainStore(), 'ch-2'), 'half a sen');
+  expect(await look()).toEqual(Array(3).fill('ch-2'));
   await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');
-  await mainStore().joinChannel('ch-1');
-  expect(shown()[0]).toBe('pm-uid-uid-Kim');
+  expect(await look()).toEqual(Array(3).fill('pm-uid-uid-Kim'));
+
+  await mainStore().closeChat('ch-2');
   await mainStore().closeChat('pm-uid-uid-Kim');
-  expect(shown()[0]).toBe('ch-1'); // not the whole server's
+  expect(mainStore().activeChatChannelId).toBe(mainStore().chatTabs[0]);
+  await mainStore().activateChat('ch-2');
+  expect(draftIn(draftPlace(mainStore(), 'ch-2'))).toBe('');
+  localStorage.setItem('orvane.settings.chat.switchChannel', 'false');
+  await mainStore().joinChannel('ch-1');
+  expect(mainStore().activeChatChannelId).toBe('ch-2');
 });
 
 test('messages that arrive while the history is under way show once', async () => {
@@ -86,7 +93,7 @@ test('a chat stays while its lost connection comes back, and goes with its chann
     keepDraft(place, draft);
     sendTree(serverTree(channel(2, 'Vault', [], draft ? [] : ['full'])));
     expect(mainStore().activeChatChannelId).toBe(shown);
-    if (draft) expect(await mainStore().sendChat(draft)).toBe(false);
+    if (draft) await mainStore().sendChat(draft);
   }
   expect(backEnd.sent('chat:send-message')).toEqual([]);
 });
@@ -170,14 +177,19 @@ test('somebody who is ignored shows neither live nor from the history; the own n
   ]);
 });
 
-test('a message that does not go out says why', async () => {
-  backEnd.answer('chat:send-message', () => Promise.reject(new Error('client is flooding')));
-  expect(await mainStore().sendChat('hello')).toBe(false);
-  await settled();
-  expect(mainStore()).toMatchObject({
-    uiToast: 'client is flooding',
-    chatMessages: [{ text: 'client is flooding', level: 'error' }],
-  });
+test('a message that does not go out is told of by its receiver and its words, wherever the user looks by then', async () => {
+  const sent = lateAnswer();
+  backEnd.answer('chat:send-message', sent.ask);
+  await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');
+  const sending = mainStore().sendChat('see you on Monday');
+  expect(brokenOff('b')).toBe('');
+  expect(brokenOff()).toMatch(/Kim.*: see you on Monday/);
+  await mainStore().setActiveConnection('b');
+  sent.give(Promise.reject(new Error('client is flooding')));
+  await sending;
+  const told = expect.stringMatching(/Kim – a .*see you on Monday.* — client is flooding/);
+  expect(mainStore()).toMatchObject({ uiToast: told, eventLog: [{ text: told, level: 'error' }] });
+  expect(brokenOff()).toBe('');
 });
 
 test('a page that was ended comes back with its chats, and so does a tab that was at another server', async () => {

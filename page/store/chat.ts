@@ -15,13 +15,16 @@ import {
   ownChannelId,
   ownNode,
 } from '../services/tree/nodes';
+import { dropDraft, offerBeside } from '../window/drafts';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
-import { get, here, isConnected, sameConnection, set } from './access';
+import type { MainStore } from '.';
+import { get, here, isConnected, sameConnection, set, tabOf, titleOn } from './access';
 import { draftIn, draftPlace } from './drafts';
-import { pushError, showToast } from './event-log';
+import { pushLocalEvent, showToast } from './event-log';
 import { chatsBefore } from './kept';
-import { CHANNEL_JOINED, CHAT_BEGUN } from './told';
+import { CHAT_BEGUN } from './told';
+import { untilSent } from './transfers';
 
 export interface ChatTabs {
   chatTabs: string[];
@@ -31,6 +34,7 @@ export interface ChatTabs {
 }
 
 export const KEPT_LOG_LINES = 500;
+const FIRST_WORDS = 60;
 /** Of each chat that isn't shown: enough to begin with. */
 export const KEPT_ELSEWHERE = 100;
 export const FIRST_TABS: ChatTabs = {
@@ -97,23 +101,20 @@ export const chatSlice = {
     await showChat(id, label);
   },
 
-  /** False when it did not go out; the user has then been told why. */
-  async sendChat(text: string): Promise<boolean> {
-    const { activeChatChannelId: channelId, tree, chatTabLabels } = get();
-    if (!channelId || !text.trim()) return false;
-    if (channelId.startsWith('ch-') && !findNode(tree, channelId)) {
-      // Servers would give it to the channel in which the user is.
-      showToast(t('log.channelDeleted', { channel: chatTabLabels[channelId] }));
-      return false;
-    }
+  /** As it was typed, it is offered beside the field of its chat when it doesn't go out. */
+  async sendChat(text: string, typed = text): Promise<void> {
+    const { activeChatChannelId: channelId, activeConnectionId } = get();
+    if (!channelId || !text.trim()) return;
+    const place = draftPlace(get(), channelId);
+    const name = titleOn(tabOf(activeConnectionId), labelOf(get(), channelId));
+    const words = typed.length > FIRST_WORDS ? `${typed.slice(0, FIRST_WORDS)}…` : typed;
     try {
-      // Named, since the back end may already be at the next server while this one's chat is still shown.
-      await orvaneInvoke('chat:send-message', { channelId, text, ...here() });
-      return true;
+      await untilSent(activeConnectionId ?? undefined, `${name}: ${words}`, send(channelId, text));
     } catch (error) {
-      showToast(errorText(error));
-      pushError(error);
-      return false;
+      offerBeside(place, typed);
+      const told = `${t('chat.notSentTo', { name, text: words })} — ${errorText(error)}`;
+      pushLocalEvent(told, 'error');
+      showToast(told);
     }
   },
 
@@ -131,6 +132,19 @@ export const chatSlice = {
   closeAllChats: (): Promise<void> => closeChats(get().chatTabs),
   loadServerLog: (): Promise<boolean> => loadInto('serverLog', SERVER_CHAT),
 };
+
+async function send(channelId: string, text: string): Promise<void> {
+  const { tree, chatTabLabels } = get();
+  // Servers would give it to the channel in which the user is.
+  if (channelId.startsWith('ch-') && !findNode(tree, channelId))
+    throw new Error(t('log.channelDeleted', { channel: chatTabLabels[channelId] }));
+  // Named, since the back end may already be at the next server while this one's chat is still shown.
+  await orvaneInvoke('chat:send-message', { channelId, text, ...here() });
+}
+
+/** Whose chat it is. */
+export const labelOf = ({ chatTabLabels, tree }: Pick<MainStore, 'chatTabLabels' | 'tree'>, id: string): string =>
+  chatTabLabels[id] || findNode(tree, id)?.name || id;
 
 /** What comes while the user has another window in front, or has hidden this one, waits to be read. */
 export const isChatSeen = () => get().chatInFront && document.hasFocus();
@@ -163,11 +177,13 @@ export async function showChat(id: string, label?: string): Promise<void> {
   await loadShownChat();
 }
 
-/** The chat goes where the user goes, but a conversation with somebody goes on. */
+/** For who looks there. A conversation with somebody stays in front, and so does a half-written text. */
 export function goOnIn(channel: TreeNode): void {
-  if (hasRoute()) return tell(CHANNEL_JOINED, { channel, connectionId: get().activeConnectionId });
-  if (!isPrivateChatId(get().activeChatChannelId ?? '')) void showChat(channel.id, channelLabel(channel));
+  const { activeChatChannelId: shown } = get();
+  if (!isPrivateChatId(shown ?? '') && !isHalfWritten(shown)) void showChat(channel.id, channelLabel(channel));
 }
+
+const isHalfWritten = (id: string | null) => draftIn(draftPlace(get(), id)) !== '';
 
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;
@@ -202,12 +218,12 @@ async function keepTabs(keep: (id: string) => boolean): Promise<void> {
   const kept = [SERVER_CHAT, ...chatTabs.filter((id) => id !== SERVER_CHAT && keep(id))];
   if (kept.join() !== chatTabs.join())
     set({ chatTabs: kept, unreadChatTabs: unreadChatTabs.filter((id) => kept.includes(id)) });
-  // The next words go there: not to the whole server, if the user's own channel has a tab.
-  const own = ownChannelId(get().tree);
-  if (!shown || !kept.includes(shown)) await showChat(own && kept.includes(own) ? own : SERVER_CHAT);
+  if (!shown || !kept.includes(shown)) await showChat(kept[0]);
 }
 
+/** What was begun in them is given up. */
 function closeChats(ids: string[]): Promise<void> {
+  for (const id of ids) if (id !== SERVER_CHAT) dropDraft(draftPlace(get(), id));
   for (const channelId of isConnected() ? ids.filter(isPrivateChatId) : []) {
     orvaneInvoke('connection:send-private-chat-status', { channelId, status: 'closed', ...here() }).catch(() => {});
   }
@@ -221,7 +237,7 @@ export function reconcileChatTabs(old: TreeNode[]): void {
   const own = ownChannelId(tree);
   if (own && own !== ownChannelId(old)) set(withTab(get(), own));
   // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
-  const isBeingWritten = (id: string) => id === shown && (get().isWriting || draftIn(draftPlace(get(), id)) !== '');
+  const isBeingWritten = (id: string) => id === shown && (get().isWriting || isHalfWritten(id));
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
   for (const id of get().chatTabs) {
     const partner = findClientByUniqueId(tree, uniqueIdOfChat(id) ?? '');

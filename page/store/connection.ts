@@ -26,9 +26,10 @@ import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError } from './event-log';
 import { hearMissed } from './incoming';
+import { forgetChats } from './kept';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
-import { NOTHING_SELECTED, selectNode } from './selection';
+import { NOTHING_SELECTED } from './selection';
 import { brokenOff, confirmLeaving } from './transfers';
 import { collapsedAfter, greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
@@ -160,7 +161,7 @@ export async function connect({
   // On a slow start the user has turned to something else meanwhile.
   const hasOpenedChat = sidePanelView === 'info' && get().sidePanelView === 'chat';
   const isElsewhere = hasOpenedChat || (get().selectedNodeId ?? SERVER_NODE) !== SERVER_NODE;
-  if (!isElsewhere) await selectNode(SERVER_NODE, 'server');
+  if (!isElsewhere) set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE, sidePanelView: 'info' });
   return true;
 }
 
@@ -228,6 +229,9 @@ const withoutMoved = (connections: ConnectionTabInfo[]) =>
 export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSnapshot): void {
   const before = get();
   const staying = withoutMoved(connections);
+  const isLeft = ({ id, state }: ConnectionTabInfo) =>
+    state === 'connected' && !connections.some((tab) => tab.id === id);
+  before.connections.filter(isLeft).forEach(forgetChats);
   const tab = connections.find(({ id }) => id === activeConnectionId);
   const isSameServer = activeConnectionId === before.activeConnectionId && (!tab || staying.includes(tab));
   const tabs = {

@@ -3,6 +3,7 @@ import type { MainStore } from '.';
 import type { ConnectionTabInfo, EventLogEntry } from '../contract';
 import { asList, asRecord } from '../lib/settings';
 import { keepInSession, keptInSession } from '../lib/outlive';
+import { clientIdOfChat, SERVER_CHAT } from '../services/chat/chat-ids';
 import { get, set, subscribe } from './access';
 import type { ChatTabs } from './chat';
 
@@ -17,7 +18,15 @@ const placeOf = ({ address, identity }: ConnectionTabInfo) => `${address} ${iden
 const allKept = () => asRecord(keptInSession(CHATS_KEY));
 
 /** As the page before this one had them, or this one before the tab has been at another server. */
-export const chatsBefore = (tab: ConnectionTabInfo) => allKept()[placeOf(tab)] as ChatTabs | undefined;
+export function chatsBefore(tab: ConnectionTabInfo): ChatTabs | undefined {
+  const kept = allKept()[placeOf(tab)] as (ChatTabs & { visit?: number }) | undefined;
+  if (!kept || kept.visit === tab.visit) return kept;
+  // Somebody's number is another's by now.
+  const isTheirs = (id: string) => clientIdOfChat(id) === undefined;
+  const [chatTabs, unreadChatTabs] = [kept.chatTabs, kept.unreadChatTabs].map((ids) => ids.filter(isTheirs));
+  const shown = kept.activeChatChannelId ?? SERVER_CHAT;
+  return { ...kept, chatTabs, unreadChatTabs, activeChatChannelId: isTheirs(shown) ? shown : SERVER_CHAT };
+}
 
 const CHATS = [
   'connections',
@@ -35,8 +44,15 @@ function keepChats(now: MainStore, before: MainStore): void {
   const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = now;
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
   const chatsOf = (id: string) => (id === activeConnectionId ? shown : chatByConnection[id]);
-  const news = connections.map((tab) => [placeOf(tab), chatsOf(tab.id)]);
-  keepInSession(CHATS_KEY, { ...allKept(), ...Object.fromEntries(news) });
+  const kept = allKept();
+  for (const tab of connections) if (chatsOf(tab.id)) kept[placeOf(tab)] = { ...chatsOf(tab.id), visit: tab.visit };
+  keepInSession(CHATS_KEY, kept);
+}
+
+/** Who leaves a server leaves what was said there. One that throws them out, or is lost, takes nothing. */
+export function forgetChats(tab: ConnectionTabInfo): void {
+  const { [placeOf(tab)]: _, ...others } = allKept();
+  keepInSession(CHATS_KEY, others);
 }
 
 export function followChats(): void {

@@ -10,7 +10,6 @@ import { get, here, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
 import { endAllAboutServer, serverLeft } from './endings';
 import { pushError, pushLocalEvent, showToast } from './event-log';
-import { goOnIn } from './chat';
 import { selectNode } from './selection';
 
 /** Somebody on a certain server. */
@@ -199,7 +198,6 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   const stillHere = sameConnection();
   // Not with the answer: that may come when the user has long turned to something else.
   if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
-  if (channel) goOnIn(channel);
   if (isThere) return;
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password, ...here() });

@@ -11,7 +11,6 @@ import { goOnIn } from './chat';
 import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
 import { NODE_CHOSEN } from './told';
 
-/** Only for who asked for it: what one looks at isn't where one writes. */
 const FOLLOW_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';
 const FOLLOW_CLIENT_KEY = 'orvane.settings.chat.switchClient';
 
@@ -72,6 +71,8 @@ export async function selectNode(id: string, type: TreeNodeType): Promise<void> 
   if (botInfo && nodes.parentOf(tree, botInfo.id)?.id === id)
     return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
   set({ selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
+  const place = isClient(id) ? nodes.parentOf(tree, id) : nodes.findNode(tree, id);
+  if (place && !hasRoute() && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, true)) goOnIn(place);
   await showSelected(type);
 }
 
@@ -84,8 +85,6 @@ async function showSelected(type = nodes.findNode(get().tree, get().selectedNode
   const mine = ++newestSelection;
   const stillHere = sameConnection();
   const isCurrent = () => mine === newestSelection && stillHere() && get().selectedNodeId === id;
-  const place = isClient(id) ? nodes.parentOf(get().tree, id) : nodes.findNode(get().tree, id);
-  if (place && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, false)) goOnIn(place);
   const load = { server: loadServer, channel: loadChannel, spacer: loadChannel, user: loadClient, bot: loadBot }[type];
   await Promise.all([orNothing(orvaneInvoke('connection:select-node', id)), load(id, isCurrent)]);
 }

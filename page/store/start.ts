@@ -8,7 +8,6 @@ import { onTold } from '../window/tell';
 import { isMainWindow } from '../window/windows';
 import { get, isOfActiveConnection, sameConnection, set, subscribe } from './access';
 import { applyConnectUrl, BOOKMARKS_CHANGED_KEY, connectStartupBookmarks } from './bookmarks';
-import { goOnIn } from './chat';
 import { applyInBackground, recomputeClientAudio } from './client-audio';
 import {
   loadActiveConnection,
@@ -30,7 +29,6 @@ import { takeUnreadOfflineMessages } from './offline-messages';
 import { loadRecordingState, tellOfRescuedRecordings } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
 import {
-  CHANNEL_JOINED,
   CHAT_BEGUN,
   CONTACT_MUTED,
   CONTACTS_LOOKED_AT,
@@ -179,7 +177,6 @@ function listenInMainWindow(): void {
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, set);
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
-  onTold(CHANNEL_JOINED, (joined) => isOfActiveConnection(joined) && goOnIn(joined.channel));
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
   // A new window holds all others up for some frames. That is felt least now, while no server is busy in them.

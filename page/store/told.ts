@@ -1,13 +1,11 @@
 // What other windows ask of the main one.
 import type { MainStore } from '.';
-import type { EventLogEntry, TreeNode, TreeNodeType } from '../contract';
+import type { EventLogEntry, TreeNodeType } from '../contract';
 import { topic } from '../window/tell';
 
 export const LOGGED = topic<{ text: string; level: EventLogEntry['level'] }>('logged');
 export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId: string | null }>('node-chosen');
 export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
-/** The user goes to that channel. */
-export const CHANNEL_JOINED = topic<{ channel: TreeNode; connectionId: string | null }>('channel-joined');
 export const RECORDING_TOGGLED = topic('recording-toggled');
 /** With what opens the dialog. */
 export const DIALOG_ASKED = topic<Partial<MainStore>>('dialog-asked');

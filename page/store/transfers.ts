@@ -1,4 +1,4 @@
-// The files that are on their way, in whichever window they were chosen.
+// What is on its way: files, in whichever window they were chosen, and messages.
 import type { EventArgument } from '../contract';
 import { t } from '../i18n';
 import { UNTIL_ANSWERED } from '../lib/endings';
@@ -11,20 +11,45 @@ const MOST_NAMED = 4;
 const BETWEEN_MS = 1000;
 
 const transfers = new Map<number, Transfer>();
+const messages = new Set<{ connectionId?: string; words: string }>();
+
+/** Until the server has it, or hasn't taken it. */
+export async function untilSent(
+  connectionId: string | undefined,
+  words: string,
+  sent: Promise<unknown>,
+): Promise<void> {
+  const message = { connectionId, words };
+  messages.add(message);
+  await sent.finally(() => messages.delete(message));
+}
 
 export function takeTransfer(transfer: Transfer): void {
   transfers.set(transfer.id, transfer);
   if (transfer.status !== 'running') setTimeout(() => transfers.delete(transfer.id), BETWEEN_MS);
 }
 
+function named(title: string, names: string[]): string[] {
+  const shown = names.length > MOST_NAMED ? [...names.slice(0, MOST_NAMED), '…'] : names;
+  return names.length > 0 ? [`${title} ${shown.join(', ')}`] : [];
+}
+
 /** Names those that end with that connection, or with all; "" when there are none. */
 export function brokenOff(connectionId?: string): string {
-  const known = [...transfers.values()].filter((one) => !connectionId || one.connectionId === connectionId);
+  const isMeant = (one: { connectionId?: string }) => !connectionId || one.connectionId === connectionId;
+  const known = [...transfers.values()].filter(isMeant);
   const running = known.filter(({ status }) => status === 'running');
-  const lost = running.length > 0 ? running : known;
-  const names = lost.slice(0, MOST_NAMED).map(({ name }) => name);
-  if (lost.length > MOST_NAMED) names.push('…');
-  return lost.length > 0 ? `${t('desktop.closeConfirmTransfers')} ${names.join(', ')}` : '';
+  const files = running.length > 0 ? running : known;
+  return [
+    ...named(
+      t('desktop.closeConfirmTransfers'),
+      files.map(({ name }) => name),
+    ),
+    ...named(
+      t('desktop.closeConfirmTexts'),
+      [...messages].filter(isMeant).map(({ words }) => words),
+    ),
+  ].join('\n');
 }
 
 export function confirmLeaving(connectionId?: string): Promise<boolean> {

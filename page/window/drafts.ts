@@ -110,6 +110,11 @@ export function keepDraft(place: string, draft: unknown, over?: unknown): void {
 
 /** What it is about has got another name. */
 export function moveDraft(from: string, to: string): void {
+  move(from, to);
+  move(besideOf(from), besideOf(to));
+}
+
+function move(from: string, to: string): void {
   if (from === to || !drafts.has(from)) return;
   if (!drafts.has(to)) {
     begun.add(to);
@@ -162,11 +167,17 @@ function isOutdated({ draft, over }: Kept, now: unknown): boolean {
 
 const besideOf = (place: string) => `${place} beside`;
 
-export function setAside(place: string): void {
+function setAside(place: string): void {
   const { draft, over } = drafts.get(place)!;
   keepDraft(besideOf(place), draft, over);
   keepDraft(place, undefined);
 }
+
+/** A text that was sent and hasn't arrived. What is being written there by now stays as it is. */
+export const offerBeside = (place: string, text: string) =>
+  keepDraft(besideOf(place), [draftIn(besideOf(place)), text].filter(Boolean).join('\n'));
+
+export const dropDraft = (place: string) => [place, besideOf(place)].forEach((one) => keepDraft(one, undefined));
 
 /** What was set aside there, and what can be done with it. */
 function asideAt({ place, set }: Form) {

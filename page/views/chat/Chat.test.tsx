@@ -96,7 +96,7 @@ test('of long messages fewer are drawn at once', () => {
   expect(document.querySelectorAll('.chat-msg-body')).toHaveLength(6);
 });
 
-test('Enter sends, but not with Shift or while composing, and a refused message comes back', async () => {
+test('Enter sends, but not with Shift or while composing, and a refused message is offered beside the field', async () => {
   const field = show('ch-4');
   await userEvent.type(field, '*a*{Shift>}{Enter}{/Shift}b');
   fireEvent.keyDown(field, { key: 'Enter', isComposing: true });
@@ -109,21 +109,33 @@ test('Enter sends, but not with Shift or while composing, and a refused message 
 
   backEnd.answer('chat:send-message', () => Promise.reject(new Error('flood')));
   await userEvent.keyboard('again{Enter}');
-  await waitFor(() => expect(field.value).toBe('again'));
+  await screen.findByText(t('common.notSent', { text: 'again' }));
+  expect(field.value).toBe('');
 });
 
-test('messages that did not go out come back in their order, before the one that is being written', async () => {
+test('messages that did not go out wait beside the one that is being written, in their order', async () => {
   const answers = [lateAnswer(), lateAnswer(), lateAnswer()];
   const field = show('ch-4');
   for (const [at, text] of ['one', 'two', 'three'].entries()) {
     backEnd.answer('chat:send-message', answers[at].ask);
     await userEvent.type(field, `${text}{Enter}`);
   }
-  await userEvent.type(field, 'fur');
-  field.setSelectionRange(1, 1);
+  await userEvent.type(field, 'four');
   for (const answer of answers) await act(async () => answer.give(Promise.reject(new Error('gone'))));
-  await waitFor(() => expect(field.value).toBe('one\ntwo\nthree\nfur'));
-  expect(field.selectionStart).toBe(field.value.length - 2);
+  expect(field.value).toBe('four');
+  await userEvent.click(screen.getByText(t('common.takeUp')));
+  expect([field.value, document.activeElement]).toEqual(['one\ntwo\nthree\nfour', field]);
+  expect(screen.queryByText(t('common.takeUp'))).toBeNull();
+});
+
+test('what was begun on an earlier visit is no beginning of the next words', async () => {
+  const tab = { id: 'c1', label: 'Home', address: 'home.test', state: 'connected' } as const;
+  await userEvent.type(show('pm-uid-Kim', { connections: [{ ...tab, visit: 1 }] }), 'leave me al');
+  act(() => useMainStore.setState({ connections: [{ ...tab, visit: 2 }] }));
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  await userEvent.type(field, 'thank you');
+  expect(field.value).toBe('thank you');
+  screen.getByText(t('common.notSent', { text: 'leave me al' }));
 });
 
 test('each chat has a draft of its own', async () => {

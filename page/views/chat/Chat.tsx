@@ -1,10 +1,12 @@
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useId, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { SERVER_CHAT } from '../../services/chat/chat-ids';
+import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { channelLabel, findNode, ownChannelId } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
+import { tabOf } from '../../store/access';
+import { labelOf } from '../../store/chat';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { useDropTarget } from '../../ui/use-drop-target';
 import { Composer } from './Composer';
@@ -37,12 +39,10 @@ function ChatTabs({ connected }: { connected: boolean }) {
   const shown = useMainStore((state) => state.activeChatChannelId);
   const unread = useMainStore((state) => state.unreadChatTabs);
   const labels = useMainStore(
-    useShallow(({ chatTabs, chatTabLabels, tree }) =>
-      chatTabs.map((id) => chatTabLabels[id] || findNode(tree, id)?.name || id),
-    ),
+    useShallow(({ chatTabs, chatTabLabels, tree }) => chatTabs.map((id) => labelOf({ chatTabLabels, tree }, id))),
   );
   const waiting = useLatelyUnread();
-  const tabOf = (id: string, label: string): Tab => ({
+  const shownTab = (id: string, label: string): Tab => ({
     id,
     label: (
       <>
@@ -61,13 +61,18 @@ function ChatTabs({ connected }: { connected: boolean }) {
             costly: waiting.includes(id),
           },
   });
+  // What somebody has written can be read also by who was thrown out before they had seen it.
+  const all = ids.map((id, at) => shownTab(id, labels[at]));
+  const tabs = connected
+    ? all
+    : [shownTab(SERVER_CHAT, t('chat.disconnected')), ...all.filter(({ id }) => isPrivateChatId(id))];
   return (
     <Tabs
       className="chat-tabs"
       label={t('chat.tabs')}
-      tabs={connected ? ids.map((id, at) => tabOf(id, labels[at])) : [tabOf(SERVER_CHAT, t('chat.disconnected'))]}
-      value={connected ? shown : SERVER_CHAT}
-      onChange={(id) => connected && mainStore().activateChat(id)}
+      tabs={tabs}
+      value={connected || tabs.some(({ id }) => id === shown) ? shown : SERVER_CHAT}
+      onChange={(id) => void mainStore().activateChat(id)}
     />
   );
 }
@@ -84,14 +89,19 @@ function PartnerStatus() {
   );
 }
 
-function Elsewhere() {
+/** To whom one writes. */
+function Receiver({ id }: { id: string }) {
   const { t } = useI18n();
-  const own = useMainStore(({ tree, activeChatChannelId: chat }) =>
-    isOfOtherChannel(chat) ? findNode(tree, ownChannelId(tree)) : undefined,
-  );
+  const chat = useMainStore((state) => state.activeChatChannelId ?? SERVER_CHAT);
+  const name = useMainStore((state) => labelOf(state, chat));
+  const own = useMainStore(({ tree }) => (isOfOtherChannel(chat) ? findNode(tree, ownChannelId(tree)) : undefined));
   return (
-    <div className="chat-elsewhere" role="status">
-      {own && t('chat.elsewhere', { channel: channelLabel(own) })}
+    <div id={id} className="chat-receiver" role="status">
+      {own
+        ? t('chat.elsewhere', { channel: channelLabel(own) })
+        : chat === SERVER_CHAT
+          ? t('chat.toServer')
+          : t(isPrivateChatId(chat) ? 'chat.toPerson' : 'chat.toChannel', { name })}
     </div>
   );
 }
@@ -104,7 +114,8 @@ function sendDropped(data: DataTransfer): void {
 /** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
-  const connectionId = useMainStore((state) => state.activeConnectionId);
+  const visit = useMainStore(({ activeConnectionId: id }) => `${id}/${tabOf(id)?.visit}`);
+  const receiver = useId();
   const { handlers } = useDropTarget(holdsFiles, 'copy', sendDropped);
   const tell = () => mainStore().setChatInFront(inFront);
   useOnFocus(tell);
@@ -117,9 +128,9 @@ export function Chat({ inFront = true }: { inFront?: boolean }) {
       <ChatTabs connected={connected} />
       <Messages />
       <PartnerStatus />
-      <Elsewhere />
+      {connected && <Receiver id={receiver} />}
       {/* Anew for each server: when a tab comes to the front by itself, the rest of a sentence isn't meant for it. */}
-      <Composer key={connectionId} connected={connected} />
+      <Composer key={visit} {...{ connected, visit, receiver }} />
     </section>
   );
 }

@@ -9,7 +9,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
@@ -20,10 +19,11 @@ import { useFormatting } from '../../services/chat-text/preferences';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { here } from '../../store/access';
-import { draftIn, draftPlace } from '../../store/drafts';
+import { draftPlace } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useKept } from '../../window/drafts';
+import { SetAside } from '../shared/NotSentYet';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
 import { copiedImage, IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
@@ -85,21 +85,15 @@ function useRows(field: RefObject<HTMLTextAreaElement | null>, text: string): nu
   return rows;
 }
 
-/** What has come back in each chat. */
-const returned = new Map<string, string>();
-
-/** Messages that did not go out come back in their order, each on lines of its own, before what was written since. */
-function withUnsent(place: string, unsent: string): string {
-  const draft = draftIn(place);
-  const earlier = returned.get(place);
-  const isThere = earlier !== undefined && `${draft}\n`.startsWith(`${earlier}\n`);
-  const start = isThere ? `${earlier}\n${unsent}` : unsent;
-  const since = isThere ? draft.slice(earlier.length + 1) : draft;
-  returned.set(place, start);
-  return since ? `${start}\n${since}` : start;
+interface Props {
+  connected: boolean;
+  /** Also another one after the next start. */
+  visit: string;
+  /** The id of what says to whom one writes. */
+  receiver: string;
 }
 
-export function Composer({ connected }: { connected: boolean }) {
+export function Composer({ connected, visit, receiver }: Props) {
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
   // Whoever writes goes on while a lost connection comes back: without the field, the next letters would be hotkeys.
@@ -107,7 +101,8 @@ export function Composer({ connected }: { connected: boolean }) {
   // A text of its own for each chat: nobody gets what was meant for somebody else.
   const place = useMainStore((state) => draftPlace(state, state.activeChatChannelId));
   const formatting = useFormatting();
-  const [text, setText] = useKept<string>(place, '');
+  // What was begun on an earlier visit is offered beside the field: the next words aren't its end.
+  const [text, setText] = useKept<string>(place, '', visit);
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(-Infinity);
   useLayoutEffect(() => void forgetEdits(field.current!), [place]);
@@ -148,20 +143,11 @@ export function Composer({ connected }: { connected: boolean }) {
     field.current!.setSelectionRange(start, start + inner.length);
   }
 
-  async function send(): Promise<void> {
+  function send(): void {
     if (!text.trim() || !connected) return;
     setText('');
     field.current!.focus();
-    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting)))) takeBack(text);
-  }
-
-  /** The caret stays where the user writes the next message. */
-  function takeBack(unsent: string): void {
-    const area = field.current;
-    const [start, end] = area ? [area.selectionStart, area.selectionEnd].map((at) => area.value.length - at) : [0, 0];
-    // At once: a letter that is typed before the field shows it would replace it.
-    flushSync(() => setText(withUnsent(place, unsent)));
-    area?.setSelectionRange(area.value.length - start, area.value.length - end);
+    void mainStore().sendChat(prepareOutgoing(text, formatting), text);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -170,7 +156,7 @@ export function Composer({ connected }: { connected: boolean }) {
     // The Enter that ends a composition arrives after its end, and shows only by this key code.
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
     event.preventDefault();
-    void send();
+    send();
   }
 
   function onPaste(event: ClipboardEvent): void {
@@ -195,27 +181,33 @@ export function Composer({ connected }: { connected: boolean }) {
   const rows = useRows(field, text);
   const placeholder = chatId === SERVER_CHAT ? t('chat.serverPlaceholder') : t('chat.messagePlaceholder');
   return (
-    <div className="chat-input-row" style={{ '--rows': rows } as CSSProperties}>
-      <EmojiButton disabled={!connected} onPick={replaceSelection} />
-      <FormatButton disabled={!connected} markdown={formatting.markdown} onInsert={wrap} />
-      <AttachButton disabled={!connected} />
-      <textarea
-        ref={field}
-        value={text}
-        rows={rows}
-        maxLength={LONGEST_MESSAGE}
-        disabled={!mayWrite}
-        title={t('chat.composeHint')}
-        aria-label={placeholder}
-        placeholder={mayWrite ? placeholder : t('chat.disconnected')}
-        onChange={(event) => change(event.target.value)}
-        onFocus={() => mainStore().setWriting(true)}
-        onBlur={() => mainStore().setWriting(false)}
-        {...{ onKeyDown, onPaste, onContextMenu }}
-      />
-      <Button variant="primary" disabled={!connected || !text.trim()} onClick={send}>
-        {t('chat.send')}
-      </Button>
-    </div>
+    <>
+      <div onClick={() => field.current!.focus()}>
+        <SetAside forms={[{ place, set: (taken) => setText(String(taken)) }]} />
+      </div>
+      <div className="chat-input-row" style={{ '--rows': rows } as CSSProperties}>
+        <EmojiButton disabled={!connected} onPick={replaceSelection} />
+        <FormatButton disabled={!connected} markdown={formatting.markdown} onInsert={wrap} />
+        <AttachButton disabled={!connected} />
+        <textarea
+          ref={field}
+          value={text}
+          rows={rows}
+          maxLength={LONGEST_MESSAGE}
+          disabled={!mayWrite}
+          title={t('chat.composeHint')}
+          aria-label={placeholder}
+          aria-describedby={receiver}
+          placeholder={mayWrite ? placeholder : t('chat.disconnected')}
+          onChange={(event) => change(event.target.value)}
+          onFocus={() => mainStore().setWriting(true)}
+          onBlur={() => mainStore().setWriting(false)}
+          {...{ onKeyDown, onPaste, onContextMenu }}
+        />
+        <Button variant="primary" disabled={!connected || !text.trim()} onClick={send}>
+          {t('chat.send')}
+        </Button>
+      </div>
+    </>
   );
 }

@@ -82,20 +82,19 @@ test('whoever quits or leaves a server is told which files would be cut off, and
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'c2' }]);
 });
 
-test.each([
-  ['ch-1', '', 'pm-uid-Kim'],
-  ['pm-3', '', 'pm-3'],
-  ['pm-3', 'u-2', 'pm-uid-Kim'], // whom one looks at
-])('with one unread, "Chat" leads from %s and "%s" to %s', async (activeChatChannelId, selectedNodeId, shown) => {
+test('"Chat" only changes the view, whoever waits, and says to whom one writes there', async () => {
   await showMainWindow();
-  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-uid-Kim', 'pm-3'], unreadChatTabs: ['pm-uid-Kim'] };
-  const tree = [
-    ...CONNECTED.tree,
-    { id: 'u-2', type: 'user' as const, name: 'Kim', parentId: 'ch-1', meta: { uid: 'Kim' } },
-  ];
-  act(() => useMainStore.setState({ ...CONNECTED, ...chats, tree, activeChatChannelId, selectedNodeId }));
-  await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
-  expect(useMainStore.getState().activeChatChannelId).toBe(shown);
+  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-uid-Kim'], chatTabLabels: { 'ch-1': 'Lobby' } };
+  for (const [activeChatChannelId, receiver] of [
+    ['server-root', t('chat.toServer')],
+    ['ch-1', t('chat.toChannel', { name: 'Lobby' })],
+  ]) {
+    act(() => useMainStore.setState({ ...CONNECTED, ...chats, unreadChatTabs: ['pm-uid-Kim'], activeChatChannelId }));
+    await userEvent.click(screen.getByRole('tab', { name: 'Info' }));
+    await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
+    expect(useMainStore.getState().activeChatChannelId).toBe(activeChatChannelId);
+    screen.getByText(receiver);
+  }
 });
 
 test('a running recording is saved before the program quits', async () => {

@@ -1,10 +1,8 @@
 import type { MouseEvent } from 'react';
 import { useI18n } from '../../i18n';
 import { VideoDock } from '../../media/VideoEntry';
-import { isPrivateChatId, privateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
-import { findNode, uniqueIdOf } from '../../services/tree/nodes';
+import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
-import { draftIn, draftPlace } from '../../store/drafts';
 import { useMediaPanel } from '../../store/media-panel';
 import { formatCount, type Tab, Tabs } from '../../ui';
 import { Chat } from '../chat/Chat';
@@ -13,17 +11,7 @@ import { InfoPanel } from '../info/InfoPanel';
 type Page = 'info' | 'chat' | 'video';
 
 function show(page: Page): void {
-  const store = mainStore();
-  const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = store;
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
-  // The badge counts chats that wait, and leads to that of the person who is looked at, or else to the first. Who talks
-  // with somebody, or is writing, goes on there.
-  const looked = findNode(store.tree, store.selectedNodeId);
-  const theirs = privateChatId(undefined, uniqueIdOf(looked));
-  const stays =
-    isPrivateChatId(shown ?? '') || unread.includes(shown ?? '') || draftIn(draftPlace(store, shown)) !== '';
-  const waiting = unread.includes(theirs) ? theirs : !stays && unread.find((id) => id !== SERVER_CHAT);
-  if (page === 'chat' && waiting) void activateChat(waiting);
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
 

@@ -8,7 +8,7 @@ const WORDS_KEY = settingKey('chat.highlightWords');
 
 /** Those of each group that are on unless the user switches them off, and the others. */
 const TIMES = { fixedTimestamp: false, colloquialTimestamp: true };
-const BEHAVIOUR = { autoLoadImages: false, switchClient: false, switchChannel: false };
+const BEHAVIOUR = { autoLoadImages: false, switchClient: true, switchChannel: true };
 const FORMATTING = { coloredEmoji: true, detectUrl: true, markdown: true, bbcode: false };
 
 function Switches({ of }: { of: Record<string, boolean> }) {
