@@ -329,7 +329,7 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:set-muted')).toEqual([true, true]);
   });
 
-  test('away keeps the microphone and the speakers off', async () => {
+  test('away keeps the microphone and the speakers off, and without a message says none', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
     await mainStore().setAway('Lunch');
     await mainStore().toggleMuted();
@@ -339,7 +339,7 @@ describe('when connected', () => {
     await mainStore().toggleAway();
     expect(backEnd.sent('connection:set-away').slice(1)).toEqual([
       { away: false, message: '', connectionId: 'a' },
-      { away: true, message: 'Lunch', connectionId: 'a' },
+      { away: true, message: '', connectionId: 'a' },
     ]);
   });
 

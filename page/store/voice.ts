@@ -3,7 +3,7 @@ import type { MainStore } from '.';
 import { orvaneAsk, orvaneInvoke } from '../bridge';
 import type { Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
-import { readText, writeSetting } from '../lib/settings';
+import { writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { ownNode } from '../services/tree/nodes';
@@ -95,10 +95,9 @@ async function setAway(
   { all, at = here() }: { all?: boolean; at?: Visit } = {},
 ): Promise<void> {
   const mine = ++newestAway;
-  const text = typeof value === 'string' ? value.trim() : undefined;
-  const message = text ?? ((value && readText(AWAY_MESSAGE_KEY)) || '');
+  const message = typeof value === 'string' ? value.trim() : '';
   await orvaneInvoke('connection:set-away', { away: value !== false, message, all, ...(!all && at) });
-  if (text) writeSetting(AWAY_MESSAGE_KEY, text);
+  if (message) writeSetting(AWAY_MESSAGE_KEY, message);
   // A slow server's answer may come after the user is back.
   if (mine === newestAway && isShown(at)) set({ away: message || value !== false });
   await refreshVoiceState();

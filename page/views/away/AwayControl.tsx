@@ -2,11 +2,12 @@ import type { MouseEvent } from 'react';
 import type { Visit } from '../../contract';
 import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
-import { readText, writeSetting } from '../../lib/settings';
+import { readText } from '../../lib/settings';
 import { entry, separator, showMenu } from '../../menus/show';
 import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-presets';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { here } from '../../store/access';
+import { draftPlaceAt } from '../../store/drafts';
 import { serverLeft } from '../../store/endings';
 import { IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -31,12 +32,10 @@ async function askForMessage(all: boolean): Promise<void> {
     allowEmpty: true,
     maxLength: 255,
     presets: 'away',
-    place: draftPlace(null, 'away'),
+    place: all ? draftPlace(null, 'away') : draftPlaceAt(at, 'away'),
     signal: UNTIL_ANSWERED,
   });
   if (message === null) return;
-  // Plain away falls back on the stored message, which is the one that the user has just removed.
-  if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
   setAway(message.trim() || true, { all, at });
 }
 
