@@ -45,6 +45,11 @@ std::string unique_id_of(const Tab& tab, std::int64_t client_id)
     return partner == tab.chat_partners.end() ? "" : partner->first;
 }
 
+std::int64_t channel_of(const Tab& tab, const Row& row)
+{
+    return num(row, "cid") > 0 ? num(row, "cid") : tab.own_channel_id;
+}
+
 std::string chat_of(const Tab& tab, const Row& row, bool own)
 {
     const std::int64_t mode = num(row, "targetmode");
@@ -52,8 +57,28 @@ std::string chat_of(const Tab& tab, const Row& row, bool own)
         return private_chat(num(row, "target"), unique_id_of(tab, num(row, "target")));
     if (mode == to_client)
         return private_chat(num(row, "invokerid"), arg(row, "invokeruid"));
-    const std::int64_t channel = num(row, "cid") > 0 ? num(row, "cid") : tab.own_channel_id;
+    const std::int64_t channel = channel_of(tab, row);
     return mode == to_server || channel <= 0 ? std::string(server_chat) : fmt::format("ch-{}", channel);
+}
+
+// Texts of the user's own that the server hasn't sent back yet, and for which channels they are.
+struct Expected {
+    std::vector<std::pair<std::int64_t, std::string>> texts;
+};
+
+void take_own_text(Tab& tab, std::int64_t channel, const std::string& message)
+{
+    auto& texts = tab.part<Expected>().texts;
+    if (const auto here = std::ranges::find(texts, std::pair(channel, message)); here != texts.end())
+        return void(texts.erase(here));
+    const auto other = std::ranges::find(texts, message, &std::pair<std::int64_t, std::string>::second);
+    if (other == texts.end())
+        return;
+    texts.erase(other);
+    tab.reads_in_own_channel = true;
+    tab.keeps_conversations = false;
+    tab.log(tab.t("error.readInOwnChannel", {{"channel", arg(tab.channels[channel], "channel_name")}}), Level::Error);
+    tab.snapshot();
 }
 
 void make_room(std::vector<json>& messages)
@@ -75,6 +100,11 @@ std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
     const Person partner = chat.starts_with(by_unique_id) ? Person() : chat_partner(tab, chat).value_or(Person());
     const std::string_view unique_id = trim(partner.unique_id);
     return unique_id.empty() ? chat : private_chat(partner.client_id, unique_id);
+}
+
+bool is_by_number(std::string_view chat)
+{
+    return chat.starts_with(by_client_id) && !chat.starts_with(by_unique_id);
 }
 
 std::optional<Person> chat_partner(const Tab& tab, std::string_view chat)
@@ -133,6 +163,21 @@ std::ptrdiff_t times_said(const Tab& tab, const std::string& chat, std::string_v
     });
 }
 
+void expect_back(Tab& tab, std::int64_t channel, const std::string& message)
+{
+    auto& texts = tab.part<Expected>().texts;
+    if (texts.size() >= 100) // the server sends none back
+        texts.erase(texts.begin());
+    texts.emplace_back(channel, message);
+}
+
+void expect_no_more(Tab& tab, std::int64_t channel, const std::string& message)
+{
+    auto& texts = tab.part<Expected>().texts;
+    if (const auto it = std::ranges::find(texts, std::pair(channel, message)); it != texts.end())
+        texts.erase(it);
+}
+
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count)
 {
     constexpr std::size_t most_rows = 1000; // whatever a server sends
@@ -167,6 +212,8 @@ void take_chat_message(Tab& tab, const Row& row)
         {"own", own},
     });
     tab.emit("chat:on-message", tab.chat_messages.back());
+    if (own && num(row, "targetmode") == to_channel)
+        take_own_text(tab, channel_of(tab, row), arg(row, "msg"));
 }
 
 } // namespace orvane_yorn::session

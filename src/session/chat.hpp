@@ -11,6 +11,8 @@ enum TargetMode { to_client = 1, to_channel = 2, to_server = 3 };
 
 // "pm-7" becomes "pm-uid-…" when client 7 is in view; every other name stays.
 std::string normalize_chat_channel(const Tab& tab, const std::string& chat);
+// Whether only its partner's number is known, which is another's on the next visit.
+bool is_by_number(std::string_view chat);
 // Whom a private chat is with, unless they are out of view. "pm-7" is taken at its word.
 std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
 // The same for those out of view, too. No server tells when they leave and a stranger gets their number, so it is
@@ -21,6 +23,12 @@ void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 
 // How often the server has sent that text of the user's own back: everybody has it then.
 std::ptrdiff_t times_said(const Tab& tab, const std::string& chat, std::string_view message);
+
+// The server sends a text of the user's own back. Should one for this channel come from another, the user hears it, and
+// the server counts as one that only knows the user's own.
+void expect_back(Tab& tab, std::int64_t channel, const std::string& message);
+// It hasn't gone out.
+void expect_no_more(Tab& tab, std::int64_t channel, const std::string& message);
 
 // The last texts in a channel, as the server keeps them. Channel 0 is the server's own chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id, std::size_t count);

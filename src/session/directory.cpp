@@ -2,6 +2,7 @@
 
 #include "base/payload.hpp"
 #include "session/audio.hpp"
+#include "session/chat.hpp"
 #include "session/connection_task.hpp"
 #include "session/lamps.hpp"
 #include "session/own_state.hpp"
@@ -52,8 +53,8 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
     directory.outbox.emit("connection:on-tree-changed", {{"connectionId", gone}, {"tree", json::array()}});
 }
 
-// Whoever comes back to a server as the same person goes on with what was said there: after a kick, from a wrong
-// address, and when they had closed its tab.
+// Whoever comes back to a server as the same person goes on with what was said there: after a kick, for example, or
+// from a wrong address.
 void take_conversations(Tab& tab)
 {
     const auto kept = tab.directory.conversations.extract({tab.address, tab.identity_id});
@@ -63,6 +64,16 @@ void take_conversations(Tab& tab)
     for (auto* records : {&tab.chat_messages, &tab.pokes})
         for (json& record : *records)
             record["connectionId"] = tab.id;
+    std::erase_if(tab.chat_messages, [](const json& message) { return is_by_number(text(message, "channelId")); });
+}
+
+// A server that throws somebody out, or is lost, takes nothing of what was said there.
+void leave_conversations(Tab& tab)
+{
+    if (!tab.connected())
+        return;
+    tab.chat_messages.clear();
+    tab.pokes.clear();
 }
 
 } // namespace
@@ -167,6 +178,7 @@ void Directory::close_tab(std::string_view id)
     const TabRef tab = find(id);
     if (!tab)
         return;
+    leave_conversations(*tab);
     close_link(tab->id);
     std::erase(microphone, tab->id);
     if (!active_tab())
@@ -177,8 +189,10 @@ void Directory::close_tab(std::string_view id)
 
 void Directory::close_all()
 {
-    while (!tabs.empty())
+    while (!tabs.empty()) {
+        leave_conversations(*tabs.front());
         close_link(tabs.front()->id);
+    }
     microphone.clear();
     show_active_tab(*this, std::exchange(active, ""));
 }

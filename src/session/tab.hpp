@@ -126,7 +126,7 @@ public:
     };
     std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id, also those out of view
     bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it
-    std::optional<bool> delivers_elsewhere; // whether a text for another channel was there afterwards
+    bool reads_in_own_channel = false; // whichever channel a text names: one for another has come back from there
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 

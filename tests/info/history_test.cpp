@@ -65,21 +65,26 @@ TEST_F(History, OnlyWhereEachChannelHasAConversationOneWritesInAnothers)
     outcomes.clear();
     server_keeps({{"who has the key?", 7}});
     chat("ch-3");
-    lines["conversationhistory"] = {R"(notifyconversationhistory sender_unique_id=me= msg=here\sit\sis timestamp=9)"};
-    for (const int looks : {1, 0}) {
+    for (int time = 0; time < 2; ++time) {
         EXPECT_EQ(rig.error_of("chat:send-message", elsewhere), "");
-        const Texts all = all_sent();
-        EXPECT_EQ(std::ranges::count(all, R"(sendtextmessage targetmode=2 target=2 msg=here\sit\sis)"), 1);
-        EXPECT_EQ(std::ranges::count(all, "conversationhistory cid=2 message_count=10"), looks);
+        EXPECT_EQ(sent(), R"(sendtextmessage targetmode=2 target=2 msg=here\sit\sis)");
+        say(R"(notifytextmessage targetmode=2 cid=2 invokerid=1 invokername=Me msg=here\sit\sis)");
     }
+    EXPECT_THAT(rig.events("connection:on-event-log"), IsEmpty());
 }
 
 TEST_F(History, WhereATextForAnotherChannelIsReadByTheOwnOneTheUserHearsItAndSendsNoMore)
 {
     server_keeps({{"who has the key?", 7}});
     chat("ch-3");
-    const json elsewhere = {{"channelId", "ch-2"}, {"text", "psst"}};
-    EXPECT_THAT(rig.error_of("chat:send-message", elsewhere), HasSubstr("“Lobby”"));
+    const json here = {{"channelId", "ch-1"}, {"text", "ok"}}, elsewhere = {{"channelId", "ch-2"}, {"text", "ok"}};
+    const std::string back = "notifytextmessage targetmode=2 invokerid=1 invokername=Me msg=ok";
+    EXPECT_EQ(rig.error_of("chat:send-message", here), "");
+    say(back);
+    EXPECT_EQ(rig.error_of("chat:send-message", elsewhere), "");
+    EXPECT_THAT(rig.events("connection:on-event-log"), IsEmpty());
+    say(back);
+    EXPECT_THAT(text(rig.events("connection:on-event-log").back(), "text"), HasSubstr("“Lobby”"));
     chat("ch-1"); // whose history is answered, too
     rig.lines.clear();
     all_sent();

@@ -245,41 +245,19 @@ bool reaches(Tab& tab, std::int64_t channel)
     return tab.own_channel_id == channel && (next == 0 || next == channel);
 }
 
-// Some keep such conversations, and deliver like the others all the same. So the first text for another channel is
-// looked for there.
-Task<Reply> look_for(Ctx ctx, std::int64_t channel, std::int64_t sent_from, std::string message)
-{
-    const std::string own_id = arg(ctx.tab->clients[ctx.tab->own_client_id], "client_unique_identifier");
-    const std::string own_channel = arg(ctx.tab->channels[sent_from], "channel_name");
-    const Result<Rows> rows = co_await session::fetch_history(ctx.tab, channel, 10);
-    if (!rows)
-        co_return nullptr;
-    ctx.tab->delivers_elsewhere = std::ranges::any_of(*rows, [&](const Row& row) {
-        return either(row, "msg", "message") == message && either(row, "sender_unique_id", "invokeruid") == own_id;
-    });
-    if (*ctx.tab->delivers_elsewhere)
-        co_return nullptr;
-    ctx.tab->keeps_conversations = false;
-    ctx.tab->snapshot();
-    co_return fail("error.readInOwnChannel", {{"channel", own_channel}});
-}
-
 Task<Reply> write_to_channel(Ctx ctx, std::int64_t channel, std::string message)
 {
-    // The user may be moved while the message waits for its turn, or for its answer.
-    auto sent_from = std::make_shared<std::optional<std::int64_t>>();
+    // The user may be moved while the message waits for its turn.
+    auto is_sent = std::make_shared<bool>();
     link::Command command{"sendtextmessage",
                           {{"targetmode", int(session::to_channel)}, {"target", channel}, {"msg", message}}};
-    command.is_wanted = [tab = ctx.tab.get(), channel, sent_from] {
-        *sent_from = reaches(*tab, channel) ? std::optional(tab->own_channel_id) : std::nullopt;
-        return sent_from->has_value();
-    };
-    CO_TRY(co_await exec(ctx, command));
-    if (!*sent_from)
-        co_return fail("error.notInChannel");
-    if (**sent_from <= 0 || **sent_from == channel || ctx.tab->delivers_elsewhere)
-        co_return nullptr;
-    co_return co_await look_for(ctx, channel, **sent_from, message);
+    command.is_wanted = [tab = ctx.tab.get(), channel, is_sent] { return *is_sent = reaches(*tab, channel); };
+    session::expect_back(*ctx.tab, channel, message);
+    const Reply written = co_await exec(ctx, command);
+    if (*is_sent && (written || written.error().id <= 0))
+        co_return written;
+    session::expect_no_more(*ctx.tab, channel, message);
+    co_return written ? fail("error.notInChannel") : written;
 }
 
 // Messages to people out of view take turns: each is asked for, and may have to be asked for again.

@@ -34,7 +34,7 @@ Task<> load_history(TabRef tab, std::string chat)
         co_return;
     tab->history_awaited.insert(chat);
     const Result<Rows> rows = co_await session::fetch_history(tab, *channel, asked_messages);
-    if (rows && tab->delivers_elsewhere.value_or(true) && !std::exchange(tab->keeps_conversations, true))
+    if (rows && !tab->reads_in_own_channel && !std::exchange(tab->keeps_conversations, true))
         tab->snapshot();
     if (tab->history_awaited.erase(chat) == 0)
         co_return;
