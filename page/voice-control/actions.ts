@@ -5,7 +5,6 @@ import { hasFlag, ownNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here, isConnected } from '../store/access';
 import { RECORDING_TOGGLED } from '../store/told';
-import { reportError } from '../window/renderer-errors';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 
@@ -18,19 +17,8 @@ async function toggleChannelCommander(): Promise<void> {
 /** Not while another server hears the user: the key silences them there. The toolbar's button fetches the microphone. */
 export const isSilent = () => mainStore().voiceState.muted && !mainStore().voiceState.micElsewhereActive;
 
-const TREMBLING_MS = 500;
-let leftAt = -Infinity;
-
-/** The next server comes to the front at once: a trembling hand doesn't mean that one. */
-async function disconnect(): Promise<void> {
-  const isTrembling = performance.now() - leftAt < TREMBLING_MS;
-  leftAt = performance.now();
-  if (isTrembling) return reportError('ignored', 'disconnect: another server has just been left');
-  return mainStore().disconnect();
-}
-
 const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
-  disconnect,
+  disconnect: () => mainStore().disconnect(),
   disconnectAll: () => mainStore().disconnectAll(),
   // From what is shown: at a second press of a hand that trembles the user is still to be silent.
   toggleMute: () => mainStore().setMuted(!isSilent(), { playSound: true }),

@@ -124,21 +124,21 @@ function opens(action: HotkeyAction): boolean {
   return action === 'toggleDeafen' ? voiceState.deafened : action === 'toggleAway' && away !== false;
 }
 
-/** Somebody who writes a word beside its field, or whose hand trembles, presses the next key sooner. */
-const ALONE_MS = 250;
-let lastPress = -Infinity;
+const actionOf = ({ matches }: Press, among: HotkeyAction[]) => among.find((action) => matches(bindingOf(action)));
 
-function act({ event, matches, fresh }: Press, actions: HotkeyAction[], onlySilences = isAside): void {
-  const action = actions.find((candidate) => matches(bindingOf(candidate)));
-  if (!fresh || (!action && !isCharacter(event))) return;
-  const isAlone = event.timeStamp - lastPress > ALONE_MS;
-  lastPress = event.timeStamp;
-  if (!action || isHandledGlobally(action)) return;
-  const isOpening = opens(action);
-  if (isOpening && (onlySilences || !isAlone)) return ignore(event, 'it may have been meant for something else');
+function act(press: Press, actions: HotkeyAction[], onlySilences = isAside): void {
+  const { event, fresh } = press;
+  const action = actionOf(press, actions);
+  if (!action || !fresh || isHandledGlobally(action)) return;
+  if (onlySilences && opens(action)) return ignore(event, 'it may have been meant for something else');
   swallow(event);
-  if (!isOpening || !isCharacter(event)) return runHotkeyAction(action);
-  setTimeout(() => lastPress === event.timeStamp && runHotkeyAction(action), ALONE_MS);
+  runHotkeyAction(action);
+}
+
+/** Beside an open chat, that is: no hotkey has it, or it would let others hear the user again. */
+function isForChat(press: Press): boolean {
+  const action = actionOf(press, PRESS_ACTIONS);
+  return !action || (press.fresh && opens(action));
 }
 
 const SILENCING: HotkeyAction[] = ['toggleMute', 'muteOn', 'toggleDeafen'];
@@ -149,7 +149,7 @@ function onPress(press: Press): void {
   const isCovered = isLetter && (hasModal() || document.querySelector('[role="menu"]') !== null);
   if (isAside || isCovered) act(press, SILENCING, true);
   // Meant for the chat, also for one that isn't drawn yet. Its field gets the focus before the letter arrives.
-  else if (isLetter && mainStore().sidePanelView === 'chat') mainStore().callToWrite();
+  else if (isLetter && mainStore().sidePanelView === 'chat' && isForChat(press)) mainStore().callToWrite();
   else act(press, PRESS_ACTIONS);
 }
 
