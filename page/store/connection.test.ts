@@ -121,21 +121,23 @@ describe('with no tab open', () => {
     });
     await mainStore().connectBookmark({ ...bookmark('a'), identityId: 'work' });
     await mainStore().connectBookmark(bookmark('b'), { newTab: true });
-    expect(backEnd.sent('connection:connect')).toMatchObject([{ identityId: 'work' }, { identityId: 'mine' }]);
-    await expect(mainStore().connectBookmark({ ...bookmark('c'), identityId: 'deleted' })).rejects.toThrow('neu');
+    // As of one that was made on another computer.
+    await mainStore().connectBookmark({ ...bookmark('c'), identityId: 'deleted' }, { newTab: true });
+    const identitiesUsed = ['work', 'mine', 'mine'].map((identityId) => ({ identityId }));
+    expect(backEnd.sent('connection:connect')).toMatchObject(identitiesUsed);
+    expect(mainStore().eventLog[0].text).toContain('mine');
   });
 
-  test('nobody enters under one identity with the name of another', async () => {
-    backEnd.answer('identity:list', [
-      { id: 'mine', name: 'Mia' },
-      { id: 'second', name: 'Shadow' },
-    ]);
-    backEnd.answer('identity:get-active', { id: 'second', name: 'Shadow' });
+  test('a nickname that stands in a bookmark is used; one that is guessed never belongs to another identity', async () => {
+    const second = { id: 'second', name: 'New identity' };
+    backEnd.answer('identity:list', [{ id: 'mine', name: 'Mia' }, second]);
+    backEnd.answer('identity:get-active', second);
+    onTestFinished(useShownPrompt.subscribe(({ shown }) => shown?.answer('Shadow')));
     await mainStore().connectBookmark(bookmark('a', 'Mia'));
-    await mainStore().connectBookmark(bookmark('b', 'Shadow at work'), { newTab: true });
+    await mainStore().connectBookmark(bookmark('b', 'Orvane User'), { newTab: true });
     expect(backEnd.sent('connection:connect')).toMatchObject([
+      { identityId: 'second', nickname: 'Mia' },
       { identityId: 'second', nickname: 'Shadow' },
-      { identityId: 'second', nickname: 'Shadow at work' },
     ]);
   });
 
@@ -393,7 +395,7 @@ describe('when connected', () => {
     expect(mainStore().activeConnectionId).toBe('a');
   });
 
-  test('a bookmark leads to the tab of whoever is there with its identity, and connects others', async () => {
+  test('whoever is there with that identity is led to their tab, and into the channel; others are connected', async () => {
     backEnd.answer('identity:list', [{ id: 'mine', name: 'Mia' }]);
     backEnd.answer('identity:get-active', { id: 'mine', name: 'Mia' });
     const { connections } = tabs('a');
@@ -404,8 +406,12 @@ describe('when connected', () => {
     ];
     backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: both });
     backEnd.answer('connection:set-active', { activeConnectionId: 'b', connections: both });
-    expect(await mainStore().connectBookmark({ ...bookmark('b'), address: 'B.test:9987' })).toBe(true);
+    expect(await mainStore().connect({ address: 'b.test', nickname: 'Mia', identityId: identity })).toBe(true);
     expect(mainStore().activeConnectionId).toBe('b');
+    const room = { ...bookmark('b'), address: 'B.test:9987', defaultChannel: '/5' };
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'b', tree: homeTree(channel(5, 'Games')) });
+    expect(await mainStore().connectBookmark(room)).toBe(true);
+    expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-5' }]);
     expect(backEnd.sent('connection:connect')).toEqual([]);
     await mainStore().connectBookmark({ ...bookmark('a'), address: 'a.test' });
     expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'a.test', identityId: 'mine' }]);

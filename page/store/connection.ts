@@ -25,6 +25,7 @@ import { get, isConnected, refresh, sameConnection, set, tabOf } from './access'
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError } from './event-log';
+import { goTo, tabAt } from './go-to';
 import { hearMissed } from './incoming';
 import { forgetChats } from './kept';
 import { dropRequests } from './moderation';
@@ -134,12 +135,14 @@ export async function connect({
   showsFailure?: boolean;
 }): Promise<boolean> {
   if (!request.newTab && get().connectionState === 'connecting') return false;
+  const left = request.newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
+  const there = request.newTab ? undefined : tabAt(request.address, request.identityId);
+  if (there && there.id !== left) return goTo(there.id, request).then(() => true);
   const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
   const nickname =
     firstRealNickname(request.nickname, lastNickname()) ??
     (mayAsk ? await askForNickname(request.identityId) : request.nickname.trim() || FALLBACK_NICKNAME);
   if (!nickname) return false;
-  const left = request.newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
   if (left && brokenOff(left) && !(await confirmLeaving(left))) return false;
   if (!forgetsNickname) rememberNickname(nickname);
 

@@ -22,6 +22,7 @@ import {
 import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
 import { pushLocalEvent, showToast, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
+import { goTo } from './go-to';
 import { hear, hearMissed, takePrivateChatStatus } from './incoming';
 import { followChats, followLog } from './kept';
 import { useMediaPanel } from './media-panel';
@@ -33,6 +34,7 @@ import {
   CONTACT_MUTED,
   CONTACTS_LOOKED_AT,
   DIALOG_ASKED,
+  LED_TO,
   LOGGED,
   NODE_CHOSEN,
   OFFLINE_MESSAGES_COUNTED,
@@ -172,6 +174,7 @@ function listenInMainWindow(): void {
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onTold(OFFLINE_MESSAGES_COUNTED, takeUnreadOfflineMessages);
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
+  onTold(LED_TO, ({ connectionId, aim }) => void goTo(connectionId, aim));
   onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
   onTold(CONTACTS_LOOKED_AT, storeSightings);
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));

@@ -97,7 +97,8 @@ function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) 
   const { busy, error, setError, run } = useAction(start.failure);
   const [first] = useState(() => firstFields(start, tab?.ended && tab));
   const [fields, setFields] = useState(first);
-  const [showsMore, setShowsMore] = useState(false);
+  // Nobody is to be known somewhere by an identity that they haven't seen.
+  const [showsMore, setShowsMore] = useState(first.identityId !== firstFields(start).identityId);
   const isPrompting = useShownPrompt(({ shown }) => shown !== null);
   const isConfirming = useShownQuestion(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
@@ -141,7 +142,8 @@ function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) 
       });
       if (!begun) return;
       writeSetting(LAST_ADDRESS_KEY, address);
-      writeSetting(DEFAULT_IDENTITY_KEY, fields.identityId);
+      // Who is known to one server by an identity of its own goes on as before to all others.
+      if (fields.identityId !== first.identityId) writeSetting(DEFAULT_IDENTITY_KEY, fields.identityId);
       await closeWindow();
     });
   }

@@ -87,4 +87,12 @@ test('in the tab of a lost server it is about that one, as whom one was there', 
     nickname: 'Eve',
     connectionId: 'a',
   });
+  // That identity is for this server only, unless it is chosen.
+  const standard = () => localStorage.getItem('orvane.settings.profiles.defaultId');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(standard()).toBeNull();
+  await press('Connect');
+  fireEvent.change(screen.getByLabelText('Identity'), { target: { value: 'id-0' } });
+  await press('Connect');
+  await waitFor(() => expect(standard()).toBe('id-0'));
 });
