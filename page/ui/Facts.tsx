@@ -11,15 +11,20 @@ interface CopyProps {
   text: string | (() => string);
   label?: string;
   disabled?: boolean;
+  onCopied?(): void;
   /** The clipboard takes no text. */
   onRefused?(): void;
 }
 
 /** Shows a tick for a moment once the text is in the clipboard. */
-export function CopyButton({ text, label, disabled, onRefused }: CopyProps) {
+export function CopyButton({ text, label, disabled, onCopied, onRefused }: CopyProps) {
   const [copied, showCopied] = useMoment();
+  function done() {
+    showCopied();
+    onCopied?.();
+  }
   const copy = () =>
-    navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(showCopied, () => onRefused?.());
+    navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(done, () => onRefused?.());
   return (
     <IconButton className="yorn-copy" label={label ?? t('common.copy')} disabled={disabled} onClick={copy}>
       <LineIcon name={copied ? 'check' : 'copy'} />
@@ -33,7 +38,7 @@ export interface Fact {
   /** For ids and addresses. */
   code?: boolean;
   /** Gives it a button that copies this text. */
-  copy?: string;
+  copy?: string | CopyProps;
 }
 
 /** What is known of something, line by line. Facts without a value are left out. */
@@ -50,7 +55,7 @@ export function Facts({ facts }: { facts: readonly (Fact | false | null | undefi
               <dd className={classes(fact.code && 'is-code')} dir="auto">
                 {fact.value}
               </dd>
-              {fact.copy && <CopyButton text={fact.copy} />}
+              {fact.copy && <CopyButton {...(typeof fact.copy === 'string' ? { text: fact.copy } : fact.copy)} />}
             </div>
           ),
       )}

@@ -3,7 +3,7 @@ import type { PlaylistEntry } from '../../contract';
 import { t } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField } from '../../ui';
-import { confirmRemoval } from '../../ui/confirm';
+import { askConfirm } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -118,8 +118,8 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
       .finally(onChanged); // also when it has another title by now
 
   async function remove() {
-    const message = t('musicBot.deletePlaylistConfirm', { name: nameOf(playlist) });
-    if (!(await confirmRemoval(message, connection.left))) return;
+    const question = { title: nameOf(playlist), message: t('musicBot.deletePlaylistConfirm'), signal: connection.left };
+    if (!(await askConfirm({ ...question, confirmLabel: t('common.delete'), danger: true }))) return;
     await action.run(async () => {
       await connection.call('bot:playlist-delete', { playlistId, seen: listed });
       await onChanged();

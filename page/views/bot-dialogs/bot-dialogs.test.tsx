@@ -222,7 +222,7 @@ test('a playlist of the bot is renamed, which leaves its description alone, and 
     ]),
   );
   await press('Delete');
-  await screen.findByText(/the playlist “.?Night/);
+  await screen.findByRole('alertdialog', { name: 'Night' });
   fireEvent.click((await screen.findAllByRole('button', { name: 'Delete' })).at(-1)!);
   await waitFor(() =>
     expect(backEnd.sent('bot:playlist-delete')).toEqual([{ connectionId: 'b', playlistId: 3, seen: 'Night' }]),

@@ -1,6 +1,7 @@
 import type { ClientDbEntry } from '../../contract';
 import { t } from '../../i18n';
 import { Badge, Button, Facts, formatCount, formatDate, Row } from '../../ui';
+import { loggedCopy } from '../shared/copied';
 import { Monogram } from '../shared/Monogram';
 
 interface Props {
@@ -15,6 +16,10 @@ interface Props {
 export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissions }: Props) {
   const { clientDatabaseId, nickname, uniqueId, lastConnected, created, totalConnections, lastIp, description } =
     client;
+  const fact = (label: string, text: string, code = false) => ({
+    ...{ label, code, value: text || '—' },
+    copy: text ? { text, ...loggedCopy(label) } : undefined,
+  });
   return (
     <>
       <Row>
@@ -25,8 +30,8 @@ export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissi
       <Facts
         facts={[
           { label: t('clientDb.dbId'), value: clientDatabaseId },
-          { label: t('clientDb.uniqueId'), value: uniqueId || '—', code: true, copy: uniqueId },
-          { label: t('clientDb.nickname'), value: nickname || '—', copy: nickname },
+          fact(t('clientDb.uniqueId'), uniqueId, true),
+          fact(t('clientDb.nickname'), nickname),
           { label: t('clientDb.lastConnected'), value: formatDate(lastConnected) },
           { label: t('clientDb.firstConnected'), value: formatDate(created) },
           { label: t('clientDb.connections'), value: formatCount(totalConnections) },

@@ -5,6 +5,7 @@ import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField }
 import { useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
+import { loggedCopy } from '../shared/copied';
 
 /** Servers may have newer ones. */
 const KNOWN_ACTIONS = [1, 2, 3, 4];
@@ -51,7 +52,12 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
       <Facts
         facts={[
           { label: t('privilegeKey.type'), value: kind },
-          { label: t('privilegeKey.field'), value: token, code: true, copy: token },
+          {
+            label: t('privilegeKey.field'),
+            value: token,
+            code: true,
+            copy: { text: token, ...loggedCopy(t('privilegeKey.field')) },
+          },
           { label: t('privilegeKey.created'), value: formatDate(created) },
         ]}
       />

@@ -8,6 +8,7 @@ import { useAction } from '../../window/use-action';
 import { useCompleted } from '../../window/use-completed';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
+import { loggedCopy } from '../shared/copied';
 import { ServerTable } from '../shared/ServerTable';
 import { KeyDetail } from './KeyDetail';
 import { NewKey } from './NewKey';
@@ -63,7 +64,8 @@ export default function PrivilegeKeysWindow() {
 
   async function openMenu(token: string, { clientX, clientY }: MouseEvent) {
     const choice = await showPrivilegeKeyMenu(clientX, clientY, left);
-    if (choice === 'privilegeKey.copy') await navigator.clipboard.writeText(token).catch(() => {});
+    const { onCopied, onRefused } = loggedCopy(t('privilegeKey.field'));
+    if (choice === 'privilegeKey.copy') await navigator.clipboard.writeText(token).then(onCopied, onRefused);
     else if (choice === 'privilegeKey.delete') await remove(token);
   }
 
@@ -94,7 +96,9 @@ export default function PrivilegeKeysWindow() {
       value: ({ created }) => created ?? 0,
       cell: ({ created }) => ui.formatDate(created, 'short'),
     },
-    ui.buttonColumn('copy', t('common.copy'), ({ token }) => <ui.CopyButton text={token} />),
+    ui.buttonColumn('copy', t('common.copy'), ({ token }) => (
+      <ui.CopyButton text={token} {...loggedCopy(t('privilegeKey.field'))} />
+    )),
   ];
 
   const data = useCompleted(keys.data, async (key) => {

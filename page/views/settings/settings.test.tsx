@@ -166,7 +166,7 @@ test('what the back end does not offer is off, and says why', async () => {
     disabled: true,
     selected: false,
   });
-  await screen.findByText(/startup applications/);
+  await screen.findByText('Not available in this build (installed client only).');
   await screen.findByText('Nothing detected');
 });
 
