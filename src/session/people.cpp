@@ -2,7 +2,7 @@
 
 #include "base/payload.hpp"
 
-#include <algorithm>
+#include <ranges>
 
 namespace orvane_yorn::session {
 namespace {
@@ -64,13 +64,10 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
         return person.client_id;
     if (const Row* holder = tab.clients.find(person.client_id); holder && is(person, *holder).value_or(true))
         return person.client_id;
-    // Whoever was there beside them has the same identity, but isn't who was named.
-    auto is_here = [&](const Row& client) {
-        return is(person, client).value_or(false)
-            && tab.clients.came_after(tab.clients.id_of(client), person.client_id);
-    };
-    if (const auto found = std::ranges::find_if(tab.clients, is_here); found != tab.clients.end())
-        return tab.clients.id_of(*found);
+    // What is left of a lost connection stays in sight for a while: of several the newest is alive.
+    for (const Row& client : tab.clients | std::views::reverse)
+        if (is(person, client).value_or(false))
+            return tab.clients.id_of(client);
     if (person.nickname.empty())
         return fail("error.clientGone");
     return fail("error.personGone", {{"name", person.nickname}});
@@ -78,7 +75,7 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
 
 Result<std::int64_t> number_for_command(Tab& tab, const Person& person)
 {
-    constexpr Loop::Time good_for = 5s; // for the turn of the next command, on a slow server
+    constexpr Loop::Time good_for = 1s; // else it is asked for again
     const Result<std::int64_t> in_sight = client_now(tab, person);
     if (in_sight && *in_sight <= 0)
         return fail("error.clientGone");

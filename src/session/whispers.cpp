@@ -22,14 +22,20 @@ void add(protocol::WhisperTargets& targets, std::int64_t client_id)
         targets.clients.push_back(std::uint16_t(client_id));
 }
 
-void add_people_on(const WhisperList& list, const Tab& tab, protocol::WhisperTargets& targets)
+// Wherever they are connected: what is left of a lost connection stands in the tree beside the new one.
+void add_people(const std::set<std::string, std::less<>>& unique_ids, const Tab& tab, protocol::WhisperTargets& targets)
+{
+    for (const Row& client : tab.clients)
+        if (const std::int64_t id = tab.clients.id_of(client);
+            id != tab.own_client_id && unique_ids.contains(arg(client, "client_unique_identifier")))
+            add(targets, id);
+}
+
+void add_all_on(const WhisperList& list, const Tab& tab, protocol::WhisperTargets& targets)
 {
     if (list.server_key != server_key(tab))
         return;
-    for (const Row& client : tab.clients)
-        if (const std::int64_t id = tab.clients.id_of(client);
-            id != tab.own_client_id && list.people.contains(arg(client, "client_unique_identifier")))
-            add(targets, id);
+    add_people(list.people, tab, targets);
     for (const std::int64_t id : list.channels)
         if (tab.channels.find(id))
             targets.channels.push_back(std::uint64_t(id));
@@ -61,11 +67,13 @@ void look_up(Wish& wish, const Whispers& whispers)
     for (Listener& listener : wish.listeners) {
         if (listener.channel_id > 0)
             wish.reached.channels.push_back(std::uint64_t(listener.channel_id));
+        else if (!listener.person.unique_id.empty())
+            add_people({listener.person.unique_id}, *tab, wish.reached);
         else if (const Result<std::int64_t> client = client_now(*tab, listener.person))
             add(wish.reached, listener.person.client_id = *client);
     }
     if (const auto list = whispers.lists.find(wish.list_id); list != whispers.lists.end())
-        add_people_on(list->second, *tab, wish.reached);
+        add_all_on(list->second, *tab, wish.reached);
 }
 
 bool reaches_somebody(const Wish& wish)

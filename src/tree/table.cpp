@@ -13,7 +13,7 @@ Table::Table(std::string_view id_property, const Rows& first_rows)
 Row* Table::find(std::int64_t id)
 {
     auto place = places.find(id);
-    return place == places.end() ? nullptr : &*place->second.row;
+    return place == places.end() ? nullptr : &*place->second;
 }
 
 const Row* Table::find(std::int64_t id) const
@@ -33,10 +33,10 @@ void Table::put(Row row)
     const std::int64_t id = id_of(row);
     if (id <= 0)
         return;
-    const auto [place, is_new] = places.try_emplace(id, Place{{}, ++changes});
+    const auto [place, is_new] = places.try_emplace(id);
     if (!is_new)
-        rows.erase(place->second.row);
-    place->second.row = rows.insert(rows.end(), std::move(row));
+        rows.erase(place->second);
+    place->second = rows.insert(rows.end(), std::move(row));
 }
 
 void Table::merge(const Row& row)
@@ -52,10 +52,10 @@ void Table::erase(std::int64_t id)
 {
     constexpr std::size_t most_remembered = 1 << 16; // as many numbers as clients can have
     if (auto place = places.extract(id))
-        rows.erase(place.mapped().row);
+        rows.erase(place.mapped());
     if (left.size() >= most_remembered)
         left.clear();
-    left[id] = ++changes;
+    left.insert(id);
 }
 
 void Table::clear()
@@ -63,13 +63,6 @@ void Table::clear()
     places.clear();
     rows.clear();
     left.clear();
-}
-
-bool Table::came_after(std::int64_t id, std::int64_t other) const
-{
-    const auto place = places.find(id);
-    const auto gone = left.find(other);
-    return place != places.end() && (gone == left.end() || place->second.came > gone->second);
 }
 
 } // namespace orvane_yorn::tree

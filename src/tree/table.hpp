@@ -35,8 +35,6 @@ public:
 
     // Whether it was erased, also if it had never come: a list that is still under way may name it.
     bool has_left(std::int64_t id) const { return left.contains(id) && !places.contains(id); }
-    // Whether that row came only when the last one of the other id had left, as far as that is known.
-    bool came_after(std::int64_t id, std::int64_t other) const;
 
     std::size_t size() const { return rows.size(); }
     bool empty() const { return rows.empty(); }
@@ -46,16 +44,10 @@ public:
     auto end() const { return rows.end(); }
 
 private:
-    struct Place {
-        std::list<Row>::iterator row;
-        std::uint64_t came;
-    };
-
     std::string id_property;
     std::list<Row> rows;
-    std::map<std::int64_t, Place> places;
-    std::map<std::int64_t, std::uint64_t> left;
-    std::uint64_t changes = 0; // by which coming and leaving are told apart
+    std::map<std::int64_t, std::list<Row>::iterator> places;
+    std::set<std::int64_t> left;
 };
 
 } // namespace orvane_yorn::tree

@@ -399,12 +399,13 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
     const std::string two = connect({{"address", "two.example"}, {"newTab", true}})->id;
     ASSERT_NE(one, two);
 
-    // The same host again replaces its tab, whose late news no longer count.
+    // Another one takes the place of the tab's connection, whose late news no longer count.
+    rig.get("connection:set-active", {{"connectionId", one}});
     const link::Listener old = *rig.connections[0]->listener;
     EXPECT_EQ(dial({{"address", "oynserver://ONE.example:9987?password=secret"}})->id, one);
     old.on_rows(codec::parse("notifyclientleftview clid=1 reasonid=5"));
     old.on_end(verbatim("silence"));
-    EXPECT_THAT(states(), ElementsAre("connecting"));
+    EXPECT_EQ(states().back(), "connecting");
     EXPECT_THAT(to_text(rig.lines), testing::Not(HasSubstr("secret")));
     EXPECT_TRUE(rig.connections[0]->goodbye);
     EXPECT_FALSE(rig.connections[1]->goodbye);

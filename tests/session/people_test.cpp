@@ -110,17 +110,43 @@ TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
     EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
 }
 
-// As after a crash, or with a telephone beside the computer.
-TEST_F(People, WhoWasThereBesideSomebodyDoesNotTakeTheirPlace)
+TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
 {
     enter();
-    say("notifycliententerview ctid=2 clid=8 client_nickname=Kim2 client_unique_identifier=kim+=");
-    say("notifyclientleftview cfid=2 ctid=0 reasonid=8 clid=8");
-    const json kick = {{"clientId", 8}, {"clientUniqueId", "kim+="}, {"nickname", "Kim2"}, {"reasonId", 5}};
-    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim2 is no longer here");
-    say("notifycliententerview ctid=2 clid=9 client_nickname=Kim2 client_unique_identifier=kim+=");
-    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "");
-    EXPECT_THAT(reached_by("clientkick"), ElementsAre("9"));
+    const json answer = {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}};
+    say("notifytextmessage targetmode=1 msg=hi target=1 invokerid=2 invokername=Kim invokeruid=kim+=");
+    rig.get("chat:send-message", answer);
+    say("notifycliententerview cfid=0 ctid=1 reasonid=0 clid=9 client_nickname=Kim1 client_unique_identifier=kim+=");
+    rig.get("chat:send-message", answer);
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "9"));
+
+    const json kick = {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}, {"reasonId", 5}};
+    rig.get("connection:kick-client", kick); // the one that was clicked
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=3 reasonmsg=timeout clid=2");
+    rig.get("connection:kick-client", kick);
+    EXPECT_THAT(reached_by("clientkick"), ElementsAre("2", "9"));
+}
+
+TEST_F(People, ANumberThatWasToldBeforeAPauseIsAskedForAgain)
+{
+    connect();
+    MadeUpConnection& server = rig.server();
+    auto tell = [&](int number) {
+        server.say(fmt::format("notifyclientids cluid=far= clid={} name=Far", number));
+        server.answer(server.asked("clientgetids").back());
+    };
+    server.on_command = nullptr;
+    const int message = rig.begin("chat:send-message", {{"channelId", "pm-uid-far%3D"}, {"text", "only for you"}});
+    rig.begin("connection:poke", {{"clientId", 3}});
+    rig.loop.settle();
+    server.answer(server.asked("clientpoke").back(), {}, flooding);
+    tell(7);
+    server.on_command = [&](const codec::ParsedCommand& command) {
+        command.name == "clientgetids" ? tell(8) : server.answer(command);
+    };
+    pass(3s);
+    EXPECT_EQ(outcome(message), "");
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("8"));
 }
 
 TEST_F(People, AMessageThatWasPutOffIsNotSaidInTheChannelToWhichTheUserHasGone)

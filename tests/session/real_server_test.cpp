@@ -94,7 +94,8 @@ TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgainInTheSameChannel)
 {
     const int vault = world.add_channel("Vault", 0, {{"channel_password", identity::hash_password("sesame")}});
     enter();
-    rig.get("connection:join-channel", {{"channelId", fmt::format("ch-{}", vault)}, {"password", "sesame"}});
+    const json dragged = {{"clientId", tab->own_client_id}, {"channelId", vault}, {"password", "sesame"}};
+    rig.get("connection:move-client", dragged);
     world.stop("Update");
     rig.loop.until([&] { return !tab->connected(); });
     host.switch_off();

@@ -208,6 +208,14 @@ TEST_F(Whispers, OfSomebodyWhoLeavesInTheSameLineInWhichAnotherComesReachNobody)
     EXPECT_THAT(seen("voice:on-whisper-error", "code"), ElementsAre("list_empty", "nobody_left"));
 }
 
+TEST_F(Whispers, ReachWhoeverIsBackBeforeTheServerHasMissedThem)
+{
+    whisper_to("ann");
+    const std::vector<std::uint16_t> both = {std::uint16_t(number_of("ann")), 5};
+    enter("ann");
+    EXPECT_EQ(rig.voice->view.audience->whisper->clients, both);
+}
+
 TEST_F(Whispers, WhoSendsWithoutPausesIsToldThatAllHearThemAgain)
 {
     key("team", true);

@@ -135,6 +135,13 @@ Task<Reply> join_channel(Ctx ctx, json payload)
     co_return joined;
 }
 
+Task<Reply> move(Ctx ctx, json payload)
+{
+    const bool is_own = ctx.connected_tab() && client_id(payload, "clientId") == ctx.tab->own_client_id;
+    return is_own ? join_channel(std::move(ctx), std::move(payload))
+                  : carry_out(std::move(ctx), std::move(payload), move_client);
+}
+
 Task<Reply> rename_self(Ctx ctx, json payload)
 {
     const Reply named = co_await carry_out(std::move(ctx), payload, set_own_nickname);
@@ -313,7 +320,7 @@ void choose_partner(const Ctx& ctx, const json& payload)
 } // namespace
 
 const Commands action_commands = {
-    {"connection:join-channel", join_channel},   {"connection:move-client", action<move_client>},
+    {"connection:join-channel", join_channel},   {"connection:move-client", move},
     {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
     {"connection:poke", action<poke>},           {"connection:set-own-nickname", rename_self},
     {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},

@@ -15,13 +15,6 @@
 namespace orvane_yorn::features::connections {
 namespace {
 
-std::string host_of(std::string_view address)
-{
-    constexpr std::string_view usual_port = ":9987";
-    const std::string host = lower(trim(address));
-    return host.ends_with(usual_port) ? host.substr(0, host.size() - usual_port.size()) : host;
-}
-
 // A link may hold passwords, and the address is shown and logged.
 std::string address_in(const json& request)
 {
@@ -53,17 +46,6 @@ link::ConnectParams connect_params(const json& request, profiles::ChosenIdentity
     return params;
 }
 
-// The call's tab, unless the same person has another one open for that host.
-TabRef tab_to_replace(const Ctx& ctx, std::string_view address, std::string_view identity_id)
-{
-    auto is_there = [&](const TabRef& tab) {
-        return host_of(tab->address) == host_of(address) && tab->identity_id == identity_id;
-    };
-    const auto& tabs = ctx.app->directory.tabs;
-    auto other = std::ranges::find_if(tabs, is_there);
-    return other == tabs.end() || (ctx.tab && is_there(ctx.tab)) ? ctx.tab : *other;
-}
-
 // In which the same person has lost that server: what was said there goes on.
 TabRef lost_tab(const Ctx& ctx, std::string_view address, std::string_view identity_id)
 {
@@ -83,8 +65,9 @@ Reply connect(const Ctx& ctx, const json& payload)
     TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
-    const auto choose = boolean(payload, "newTab") ? lost_tab : tab_to_replace;
-    const TabRef replaced = choose(ctx, address, identity.id);
+    TabRef replaced = lost_tab(ctx, address, identity.id);
+    if (!replaced && !boolean(payload, "newTab"))
+        replaced = ctx.tab;
     session::WayBack back;
     if (replaced)
         back = session::way_back(*replaced);
