@@ -61,8 +61,9 @@ std::vector<Camera> cameras_of_the_system()
 
 } // namespace
 
-bool has_portal(const char* name)
+Result<bool> has_portal(const char* name)
 {
+    Failure failure;
     const Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (!bus) // libportal would crash
         return false;
@@ -70,13 +71,18 @@ bool has_portal(const char* name)
     g_autoptr(GVariant) version = g_dbus_connection_call_sync(
         bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.DBus.Properties",
         "Get", g_variant_new("(ss)", interface.c_str(), "version"), nullptr, G_DBUS_CALL_FLAGS_NONE, 3000, nullptr,
-        nullptr);
+        failure.slot());
+    if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
+        return fail(verbatim(failure.text()));
     return version != nullptr;
 }
 
 Descriptor connect_to_cameras()
 {
-    if (!has_portal("Camera"))
+    const Result<bool> is_asked = has_portal("Camera");
+    if (!is_asked)
+        return Descriptor();
+    if (!*is_asked)
         return connect_directly();
     const Ref<XdpPortal> portal(xdp_portal_new());
     return Descriptor(xdp_portal_open_pipewire_remote_for_camera(portal));
@@ -84,7 +90,10 @@ Descriptor connect_to_cameras()
 
 Task<bool> are_cameras_allowed()
 {
-    if (!co_await on(apart, [] { return has_portal("Camera"); }))
+    const Result<bool> is_asked = co_await on(apart, [] { return has_portal("Camera"); });
+    if (!is_asked)
+        co_return false;
+    if (!*is_asked)
         co_return true;
     const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);

@@ -21,8 +21,8 @@ struct Camera {
     std::string file; // of a camera that PipeWire doesn't know
 };
 
-// Whether the desktop has that one, such as "Camera". Blocks for a moment.
-bool has_portal(const char* name);
+// Whether the desktop has that one, such as "Camera"; an error when it doesn't answer. Blocks for a moment.
+Result<bool> has_portal(const char* name);
 
 // Unless the desktop's settings forbid them, or the user whom it may ask.
 Task<bool> are_cameras_allowed();

@@ -119,8 +119,10 @@ Task<> Capture::open_camera()
 
 Task<> Capture::open_screen()
 {
-    if (!co_await on(apart, [] { return has_portal("ScreenCast"); }))
-        co_return capture_without_portal();
+    if (settings.is_whole_screen)
+        co_return capture_whole_screen();
+    if (!(co_await on(apart, [] { return has_portal("ScreenCast"); })).value_or(false))
+        co_return fail_with("The desktop doesn't ask what to show.");
     Failure failure;
     const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(
@@ -160,7 +162,7 @@ void Capture::follow(std::uint32_t node, const Descriptor& connection)
     });
 }
 
-void Capture::capture_without_portal()
+void Capture::capture_whole_screen()
 {
     if (!environment("WAYLAND_DISPLAY").empty() || environment("DISPLAY").empty())
         return fail_with(no_way);

@@ -9,7 +9,7 @@ namespace orvane_yorn::video {
 
 class PipeWire;
 
-// Captures a camera, or what the user chose in the desktop's own picker or, on X11 without one, the whole screen.
+// Captures a camera, what the user chooses in the desktop's own picker, or, on X11, the whole screen.
 // Lives on one thread, and calls its events there.
 class Capture {
 public:
@@ -18,6 +18,7 @@ public:
     };
     struct Settings {
         std::optional<std::string> camera; // its id
+        bool is_whole_screen = false; // as the user has read; else the desktop asks them what to show
         std::shared_ptr<Gate> cameras; // one at a time: a camera may not open twice
         std::shared_ptr<Curtain> curtain; // null shows the room as it is
         Size picture, preview;
@@ -37,7 +38,7 @@ public:
 private:
     Task<> open_camera();
     Task<> open_screen();
-    void capture_without_portal();
+    void capture_whole_screen();
     void follow(std::uint32_t node, const Descriptor& connection);
     void run(const std::string& source);
     void begin();

@@ -193,6 +193,7 @@ void Line::open_capture(const json& wanted)
         };
     };
     const Capture::Settings settings{.camera = opt_text(wanted, "camera"),
+                                     .is_whole_screen = text(wanted, "screen") == "whole-screen",
                                      .cameras = all.cameras,
                                      .curtain = curtain,
                                      .picture = size(member(wanted, "picture")),

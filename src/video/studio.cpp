@@ -117,7 +117,7 @@ void Studio::run(const std::string& page_origin, const OpenSpeaker& open_speaker
 
 CaptureWay find_capture_way()
 {
-    if (has_portal("ScreenCast"))
+    if (has_portal("ScreenCast").value_or(true)) // one that hangs is no leave to take the whole screen
         return CaptureWay::Picker;
     const bool is_x11 = environment("WAYLAND_DISPLAY").empty() && !environment("DISPLAY").empty();
     return is_x11 ? CaptureWay::WholeScreen : CaptureWay::None;

@@ -51,6 +51,17 @@ test('what is chosen reaches those for whom it was chosen, as long as it is ther
     await program.sees('could not be captured', '.video-message');
   });
 
+  await step('a desktop that no longer answers is no leave to show the whole screen', async () => {
+    const before = await broadcasts();
+    await program.click(...begin);
+    await program.sees('Your desktop will ask', '.modal');
+    portal.kill('SIGSTOP');
+    await program.click('.modal [type=submit]');
+    await program.sees('could not be captured', '.video-message');
+    portal.kill('SIGCONT');
+    assert.equal(await broadcasts(), before);
+  });
+
   await step('sharing can be stopped while the desktop asks for another source', async () => {
     await ask(begin);
     choose(screen);

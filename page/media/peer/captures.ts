@@ -1,13 +1,16 @@
 // In place of getDisplayMedia, which this web view lacks, and of getUserMedia, which would hold up all windows while a
 // camera doesn't answer. The full pictures never come to the page, which gets a preview.
 import { orvaneInvoke } from '../../bridge';
-import type { Visit } from '../../contract';
+import type { VideoSetup, Visit } from '../../contract';
 import { HEAD_SIZE, readHead } from './pictures';
 
 export interface Camera {
   id: string;
   label: string;
 }
+
+/** What the user has read about it: the desktop asks what to show, or all of it is shown. */
+export type ScreenWay = Exclude<VideoSetup['capture'], 'none'>;
 
 /** At most. */
 interface PictureSize {
@@ -17,8 +20,9 @@ interface PictureSize {
 }
 
 interface Wanted {
-  /** The id of one. Without it the user chooses something of the screen. */
+  /** The id of one. */
   camera?: string;
+  screen?: ScreenWay;
   picture: PictureSize;
   preview: PictureSize;
 }

@@ -25,6 +25,7 @@ export function ScreenPicker({ replacing, notice }: { replacing: boolean; notice
   const [setup, setSetup] = useState<VideoSetup>();
   const limit = limitOf(maxKbps);
   const preset = effectivePreset(chosen, limit);
+  const way = setup?.capture ?? 'none';
 
   useEffect(() => {
     orvaneInvoke('media:get-setup').then(setSetup, (error) => complain(errorText(error)));
@@ -37,11 +38,11 @@ export function ScreenPicker({ replacing, notice }: { replacing: boolean; notice
       icon="client-share_screen"
       width={520}
       onClose={closePicker}
-      onSubmit={() => void start({ slot: 'screen', preset: chosen, withSound })}
+      onSubmit={() => way !== 'none' && void start({ slot: 'screen', way, preset: chosen, withSound })}
       footer={
         <FormButtons
           label={replacing ? t('screenShare.switchBroadcast') : t('screenShare.broadcast')}
-          ready={setup !== undefined && setup.capture !== 'none'}
+          ready={way !== 'none'}
           onCancel={closePicker}
         />
       }

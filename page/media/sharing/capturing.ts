@@ -1,13 +1,20 @@
 // Opens what the user chose to broadcast.
 import type { Visit } from '../../contract';
-import { type Capture, capture } from '../peer/captures';
+import { type Capture, capture, type ScreenWay } from '../peer/captures';
 import { hideBackground } from './background/background';
 import { loadImage } from './background/image';
 import type { Background } from './preferences';
 import { CAMERA_BPS, effectivePreset, type Preset, type Quality, qualityOf } from './quality';
 
+export interface ScreenChoice {
+  slot: 'screen';
+  way: ScreenWay;
+  preset: Preset;
+  withSound: boolean;
+}
+
 export type Choice =
-  | { slot: 'screen'; preset: Preset; withSound: boolean }
+  | ScreenChoice
   /** The others get the very picture that the user has seen. */
   | { slot: 'camera'; share: Share };
 
@@ -23,9 +30,18 @@ export interface Share {
   grantedBps: number;
 }
 
-export async function openScreen(preset: Preset, limit: number, at: Visit, signal: AbortSignal): Promise<Share> {
+export async function openScreen(
+  { way, preset }: ScreenChoice,
+  limit: number,
+  at: Visit,
+  signal: AbortSignal,
+): Promise<Share> {
   const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
-  const wanted = { picture: { width, height, frameRate }, preview: { width: 480, height: 270, frameRate: 5 } };
+  const wanted = {
+    screen: way,
+    picture: { width, height, frameRate },
+    preview: { width: 480, height: 270, frameRate: 5 },
+  };
   const own = await capture(wanted, at, signal);
   return { capture: own, frameRate, hint, targetBps: target * 1000, requestedBps: 0, grantedBps: 0 };
 }

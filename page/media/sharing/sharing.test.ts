@@ -69,7 +69,7 @@ beforeEach(async () => {
 });
 
 test('a camera that is starting goes on when the screen is stopped', async () => {
-  await start({ slot: 'screen', preset: 'standard', withSound: false });
+  await start({ slot: 'screen', way: 'picker', preset: 'standard', withSound: false });
   const rights = lateAnswer();
   backEnd.answer('media:get-video-permissions', rights.ask);
   const started = start(camera());
@@ -105,12 +105,12 @@ test('a start that loses its path is published again, with the same capture', as
 
 test('another source that cannot be sent leaves the shared one as it is', async () => {
   made.captures = [];
-  await start({ slot: 'screen', preset: 'standard', withSound: false });
+  await start({ slot: 'screen', way: 'picker', preset: 'standard', withSound: false });
   const sent: unknown[] = [];
   made.send = async (_, name) => {
     if (sent.push(name) === 1) throw new Error('no path');
   };
-  await start({ slot: 'screen', preset: 'smooth', withSound: false });
+  await start({ slot: 'screen', way: 'picker', preset: 'smooth', withSound: false });
   const [shared, refused] = made.captures;
   expect(useSharing.getState()).toMatchObject({ message: 'no path', isSwitching: false, captures: { screen: shared } });
   expect([shared, refused].map(({ end }) => end.mock.calls.length)).toEqual([0, 1]);
@@ -121,7 +121,7 @@ test('a shared screen goes on without its sound, and gets it when there is one',
   const told = () => backEnd.sent('media:start-screen-share').map((it) => (it as { audioSsrc?: number }).audioSsrc);
   const shown = () => [status().screen, useSharing.getState().hasSound, useSharing.getState().message !== ''];
   made.send = async () => {};
-  await start({ slot: 'screen', preset: 'standard', withSound: true });
+  await start({ slot: 'screen', way: 'picker', preset: 'standard', withSound: true });
   expect([shown(), told()]).toEqual([['sharing', false, true], [undefined]]);
 
   made.hasSound = true;
@@ -148,7 +148,7 @@ test('what is chosen for one channel is not shown in another one, nor does it ho
   };
   const told = t('screenShare.ended.moved');
   const shown = () => [status().screen, useSharing.getState().picker, useSharing.getState().message.startsWith(told)];
-  const screen = { slot: 'screen', preset: 'standard', withSound: false } as const;
+  const screen = { slot: 'screen', way: 'picker', preset: 'standard', withSound: false } as const;
   const choice = lateAnswer();
   made.chosen = choice.ask;
   isIn(1);
@@ -183,7 +183,7 @@ test('what is shared on another server goes on until there is something to show 
   await start(camera());
   takeSnapshot(tabs('b'));
   made.chosen = () => Promise.reject(new DOMException('', 'AbortError'));
-  const screen = { slot: 'screen', preset: 'standard', withSound: false } as const;
+  const screen = { slot: 'screen', way: 'picker', preset: 'standard', withSound: false } as const;
   await start(screen);
   const cameraStops = () =>
     backEnd.sent('media:stop-stream').filter((it) => (it as { mode: string }).mode === 'camera');

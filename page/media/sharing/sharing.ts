@@ -11,9 +11,9 @@ import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, announceSound, applyLimit, audiences, balance, other, shares } from './announcing';
 import { cameraErrorText } from './cameras';
-import { type Choice, openScreen, type Share } from './capturing';
+import { type Choice, openScreen, type ScreenChoice, type Share } from './capturing';
 import { videoPreferences } from './preferences';
-import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
+import { CAMERA_BESIDE_SCREEN_BPS, limitOf } from './quality';
 import {
   type Audience,
   audienceHere,
@@ -140,7 +140,7 @@ export async function start(choice: Choice): Promise<void> {
   if (watchesElsewhere()) return complain(t('screenShare.error.watchingElsewhere'));
   const isElsewhere = sharing.owner !== null && !isSameVisit(sharing.owner, owner);
   if (choice.slot === 'screen' && shares.screen && isShared('screen') && !isElsewhere) {
-    await changeScreen(choice.preset, audience);
+    await changeScreen(choice, audience);
     return shareSound(choice.withSound);
   }
   let share = choice.slot === 'camera' ? choice.share : undefined;
@@ -155,7 +155,7 @@ export async function start(choice: Choice): Promise<void> {
   try {
     const limit = await fetchLimit(owner);
     signal.throwIfAborted(); // nothing is captured for a broadcast that has ended
-    if (choice.slot === 'screen') endWith(slot, (share = await openScreen(choice.preset, limit, owner, signal)));
+    if (choice.slot === 'screen') endWith(slot, (share = await openScreen(choice, limit, owner, signal)));
     signal.throwIfAborted();
     if (isElsewhere) {
       if (tabOf(owner)?.state !== 'connected') throw new Error(t('screenShare.noConnection'));
@@ -191,7 +191,7 @@ function failureText(slot: VideoSlot, error: unknown): string {
 }
 
 /** Another source in place of the shared one; who watches goes on watching. */
-async function changeScreen(preset: Preset, audience: Audience): Promise<void> {
+async function changeScreen(choice: ScreenChoice, audience: Audience): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
   const signal = begin('change');
@@ -200,7 +200,7 @@ async function changeScreen(preset: Preset, audience: Audience): Promise<void> {
   let next: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
-    next = await openScreen(preset, limit, owner, signal);
+    next = await openScreen(choice, limit, owner, signal);
     signal.throwIfAborted();
     await rtc.setVideo('screen', next.capture.name);
     signal.throwIfAborted();
