@@ -4,7 +4,7 @@
 #include "base/system.hpp"
 #include "video/cameras.hpp"
 #include "video/frame.hpp"
-#include "video/pipewire.hpp"
+#include "video/screen_pictures.hpp"
 
 #include <libportal/portal.h>
 #include <thread>
@@ -143,10 +143,14 @@ Task<> Capture::open_screen()
     guint node;
     g_variant_get_child(streams, 0, "(ua{sv})", &node, nullptr);
     auto open_remote = [session = session] { return Descriptor(xdp_session_open_pipewire_remote(session)); };
-    remote = co_await on(apart, open_remote);
     follow(node, co_await on(apart, open_remote));
-    // A still screen sends no pictures, but a new viewer needs one: keepalive-time repeats the last.
-    run(fmt::format("pipewiresrc always-copy=true keepalive-time=250 fd={} path={} ! video/x-raw", int(remote), node));
+    shared = std::make_unique<ScreenPictures>(
+        *watch, node, settings.picture.frame_rate,
+        ScreenPictures::Events{
+            .on_picture = [bring = Bringer{home.road(), settings, watched_events()}](
+                              const Sample& picture) mutable { bring(picture.get()); },
+            .on_failure = [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); },
+        });
 }
 
 // GStreamer would go on with the last picture, or wait for ever.
@@ -181,34 +185,29 @@ void Capture::run(const std::string& source)
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
     stamp_anew(part_of(pipeline, "pace"));
-    Events all = events;
-    if (settings.camera) {
-        all.on_picture = [this](const Sample& picture) {
-            expect_picture();
-            begin();
-            events.on_picture(picture);
-        };
-        all.on_bare = [this](const Preview& bare) {
-            expect_picture();
-            events.on_bare(bare);
-        };
-    }
-    on_samples(part_of(pipeline, "pictures"), Bringer{home.road(), settings, all});
+    on_samples(part_of(pipeline, "pictures"), Bringer{home.road(), settings, watched_events()});
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
-        const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
-        road.post([this, started] {
-            if (!started)
-                fail_with("The capture did not start.");
-            else if (!settings.camera)
-                begin();
-        });
+        if (gst_element_set_state(pipeline, GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE)
+            road.post([this] { fail_with("The capture did not start."); });
     });
 }
 
-void Capture::begin()
+// It has begun with the first picture. A camera that sends no more has gone.
+Capture::Events Capture::watched_events()
 {
-    if (!std::exchange(has_begun, true))
-        events.on_state(State::Capturing, "");
+    Events watched = events;
+    watched.on_picture = [this](const Sample& picture) {
+        if (settings.camera)
+            expect_picture();
+        if (!std::exchange(has_begun, true))
+            events.on_state(State::Capturing, "");
+        events.on_picture(picture);
+    };
+    watched.on_bare = [this](const Preview& bare) {
+        expect_picture();
+        events.on_bare(bare);
+    };
+    return watched;
 }
 
 void Capture::expect_picture()

@@ -8,6 +8,7 @@ typedef struct _XdpSession XdpSession;
 namespace orvane_yorn::video {
 
 class PipeWire;
+class ScreenPictures;
 
 // Captures a camera, what the user chooses in the desktop's own picker, or, on X11, the whole screen.
 // Lives on one thread, and calls its events there.
@@ -41,7 +42,7 @@ private:
     void capture_whole_screen();
     void follow(std::uint32_t node, const Descriptor& connection);
     void run(const std::string& source);
-    void begin();
+    Events watched_events();
     void expect_picture();
     void fail_with(std::string why) { events.on_state(State::Failed, std::move(why)); }
 
@@ -51,6 +52,7 @@ private:
     Descriptor remote; // PipeWire's
     std::optional<Gate::Pass> turn;
     std::unique_ptr<PipeWire> watch;
+    std::unique_ptr<ScreenPictures> shared;
     GstElement* pipeline = nullptr;
     std::thread starter;
     Loop::Timer silence;

@@ -24,6 +24,10 @@ public:
     PipeWire(const PipeWire&) = delete;
     ~PipeWire();
 
+    // For streams over the same connection. There is no server when it can't be reached.
+    pw_thread_loop* thread() const { return loop; }
+    pw_core* server() const { return core; }
+
 private:
     void add(std::uint32_t id, const char* type, const spa_dict* properties);
     void remove(std::uint32_t id);

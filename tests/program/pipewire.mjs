@@ -10,7 +10,7 @@ export async function showInPipeWire(desk, name, role, [width, height], picture)
     await until(() => existsSync(join(desk.home, 'pipewire-0')), 'PipeWire');
     desk.spawn('wireplumber');
   }
-  desk.spawn(join(build, 'yorn-pictures'), [name, role, width, height]).stdin.end(picture);
+  desk.spawn(join(build, 'yorn-pictures'), [name, role, width, height]).stdin.write(picture);
   const isIt = ({ type, info }) => type.endsWith(':Node') && info.props['node.name'] === name;
   const find = () => JSON.parse(desk.run('pw-dump')).find(isIt);
   return (await until(find, `"${name}" in PipeWire`)).id;

@@ -62,6 +62,29 @@ test('what is chosen reaches those for whom it was chosen, as long as it is ther
     assert.equal(await broadcasts(), before);
   });
 
+  await step('a shared window is followed through all its sizes, and shows only the part that counts', async () => {
+    await ask(begin);
+    choose(screen);
+    const window = desk.children.findLast(({ spawnfile }) => spawnfile.endsWith('yorn-pictures'));
+    const isBlue = (width, height) => {
+      const canvas = document.querySelector('.video-tile canvas');
+      if (canvas?.width !== width || canvas.height !== height) return false;
+      const { data } = canvas.getContext('2d').getImageData(0, 0, width, height);
+      return data.every((value, at) => at % 4 > 2 || Math.abs(value - (at % 4 === 2 ? 255 : 0)) < 30);
+    };
+    await program.waitFor(isBlue, 480, 270);
+    for (const [size, shown, ...preview] of [
+      ['1000 500', '1000 500', 480, 240],
+      ['320 200', '320 200', 320, 200],
+      ['1920 1080', '640 360', 480, 270],
+    ]) {
+      window.stdin.write(`${size} ${shown}\n`);
+      await program.waitFor(isBlue, ...preview);
+    }
+    await program.click(...stop);
+    await program.find(...begin);
+  });
+
   await step('sharing can be stopped while the desktop asks for another source', async () => {
     await ask(begin);
     choose(screen);
