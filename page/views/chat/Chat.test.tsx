@@ -218,6 +218,17 @@ test('a copied picture is sent, for which the web view has no file; addresses of
   vi.unstubAllGlobals();
 });
 
+test('of several photos that are dropped on the chat each is sent, in their order', async () => {
+  let count = 0;
+  backEnd.answer('chat:upload-image', () => ({ cid: 4, path: '/', name: `${++count}.gif`, size: 1 }));
+  const photo = (byte: number) => ({ type: 'image/gif', size: 1, arrayBuffer: async () => Uint8Array.of(byte) });
+  const files = [photo(1), { type: 'text/plain', size: 1 }, photo(2), photo(3)];
+  fireEvent.drop(show('ch-4'), { dataTransfer: { files, types: ['Files'] } });
+  await waitFor(() => expect(backEnd.sent('chat:send-message')).toHaveLength(3));
+  const sent = backEnd.sent('chat:upload-image') as { data: { __bytes: number[] } }[];
+  expect(sent.map(({ data }) => data.__bytes)).toEqual([[1], [2], [3]]);
+});
+
 test('a picture that is pasted while another one is on its way follows it', async () => {
   const first = lateAnswer();
   backEnd.answer('chat:upload-image', first.ask);

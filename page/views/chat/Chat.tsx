@@ -11,7 +11,7 @@ import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { useDropTarget } from '../../ui/use-drop-target';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
-import { imageDroppedIn, isOfOtherChannel, sendImage } from './send-image';
+import { imagesDroppedIn, isOfOtherChannel, sendImage } from './send-image';
 import { useOnFocus } from '../../window/use-window';
 
 /** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
@@ -107,8 +107,7 @@ function Receiver({ id }: { id: string }) {
 }
 
 function sendDropped(data: DataTransfer): void {
-  const image = imageDroppedIn(data);
-  if (image) void sendImage(image);
+  for (const image of imagesDroppedIn(data)) void sendImage(image);
 }
 
 /** `inFront`: whether the window shows it. */

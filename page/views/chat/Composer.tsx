@@ -26,7 +26,7 @@ import { useKept } from '../../window/drafts';
 import { SetAside } from '../shared/NotSentYet';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
-import { copiedImage, IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
+import { copiedImage, IMAGE_TYPES, imagesAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
 const MOST_ROWS = 6;
@@ -53,8 +53,7 @@ function AttachButton({ disabled }: { disabled: boolean }) {
         accept={IMAGE_TYPES.join()}
         hidden
         onChange={({ target }) => {
-          const image = imageAmong(target.files);
-          if (image) void sendImage(image);
+          for (const image of imagesAmong(target.files)) void sendImage(image);
           target.value = '';
         }}
       />
@@ -160,10 +159,10 @@ export function Composer({ connected, visit, receiver }: Props) {
   }
 
   function onPaste(event: ClipboardEvent): void {
-    const image = imageAmong(event.clipboardData.files);
-    if (!image && event.clipboardData.getData('text')) return;
+    const images = imagesAmong(event.clipboardData.files);
+    if (images.length === 0 && event.clipboardData.getData('text')) return;
     event.preventDefault(); // the web view would delete what is selected
-    void sendImage(image ?? copiedImage());
+    for (const image of images.length > 0 ? images : [copiedImage()]) void sendImage(image);
   }
 
   async function onContextMenu(event: MouseEvent): Promise<void> {

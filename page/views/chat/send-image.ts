@@ -15,12 +15,11 @@ export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'
 
 export const useUpload = create(() => ({ running: false }));
 
-export const imageAmong = (files: FileList | null) => [...(files ?? [])].find(({ type }) => IMAGE_TYPES.includes(type));
-
 const isImage = (file: string | File) =>
   typeof file === 'string' ? IMAGE_NAME.test(file) : IMAGE_TYPES.includes(file.type);
 
-export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage);
+export const imagesAmong = (files: FileList | null) => [...(files ?? [])].filter(isImage);
+export const imagesDroppedIn = (data: DataTransfer) => filesIn(data).filter(isImage);
 
 /** Where a server would give a message to the sender's own channel, none goes out from the chat of another one. */
 export function isOfOtherChannel(chatId: string | null | undefined): boolean {
