@@ -147,9 +147,15 @@ TEST_F(Icons, AnAvatarThatMovesStaysAsItIsAndOneThatNobodyCouldSeeIsRefused)
     TempFolder local;
     const fs::path file = local.path / "avatar";
     const std::string moving = gif.substr(0, gif.size() - 1) + gif.substr(19);
+    std::string film = gif.substr(0, gif.size() - 1);
+    while (film.size() < 205'000)
+        film += gif.substr(19, gif.size() - 20);
     const std::string damaged = "RIFF\x16\0\0\0WEBPVP8L\x0a\0\0\0\x2f\x0f\xc0\3\0xxxxx"s;
     const std::pair<std::string, std::string> cases[] = {
         {moving, ""},
+        {film + ";",
+         "The avatar is too large: 200.2 KiB after scaling, 195.3 KiB allowed (i_client_max_avatar_filesize). Please "
+         "raise the permission's value or set it to -1."},
         {"no picture", "Not a supported picture format (PNG, JPEG, GIF, WebP)"},
         {damaged, "The picture is damaged and can't be read"},
         {vast, "The picture is too large (134 MP at most)"}};
@@ -222,6 +228,35 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 3000).value();
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 1920);
     EXPECT_TRUE(stored.starts_with("\xff\xd8"));
+}
+
+TEST_F(Icons, NoPictureTellsWhereItWasTaken)
+{
+    // As a phone writes them: held sideways, at home.
+    const std::string notes = "Exif\0\0II*\0\x08\0\0\0\2\0\x12\1\3\0\1\0\0\0\6\0\0\0\x25\x88\4\0\1\0\0\0home"s;
+    const Ref<GdkPixbuf> view(gdk_pixbuf_new(GDK_COLORSPACE_RGB, false, 8, 40, 30));
+    gdk_pixbuf_fill(view, 0);
+    const std::string photo =
+        "\xff\xd8\xff\xe1\0"s + char(notes.size() + 2) + notes + platform::encode_picture(view, 90).substr(2);
+    const std::string drawing = gif.substr(0, gif.size() - 1) + "!\xfe\4home\0;"s;
+    TempFolder local;
+    const fs::path file = local.path / "picture";
+    for (const std::string& bytes : {photo, drawing}) {
+        files().stored.clear();
+        put_file(file, bytes);
+        rig.get("chat:upload-image", {{"channelId", 1}, {"filePath", file.string()}});
+        rig.get("chat:upload-image",
+                {{"channelId", 1}, {"data", {{"__bytes", std::vector<std::uint8_t>(bytes.begin(), bytes.end())}}}});
+        rig.get("connection:upload-avatar", {{"filePath", file.string()}});
+        int pictures = 0;
+        for (const auto& [place, stored] : files().stored)
+            if (const auto picture = platform::read_picture(stored.bytes)) {
+                ++pictures;
+                EXPECT_FALSE(stored.bytes.contains("home")) << place.path;
+                EXPECT_EQ(picture->orientation, bytes == photo ? 6 : 1);
+            }
+        EXPECT_EQ(pictures, 3);
+    }
 }
 
 } // namespace

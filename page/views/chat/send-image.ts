@@ -5,7 +5,6 @@ import { t } from '../../i18n';
 import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { linkToUpload } from '../../services/chat-text/channel-images';
 import { IMAGE_NAME } from '../../services/chat-text/links';
-import { shrinkImage } from '../../services/chat-text/shrink';
 import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { here, isConnected, sameConnection } from '../../store/access';
@@ -55,10 +54,7 @@ export async function sendImage(chosen: Blob | string | Promise<Blob | undefined
     if (!file) return;
     // Its link would be refused, and the picture stay among the files of a channel that the user isn't in.
     if (stillHere() && isOfOtherChannel(chatId)) throw new Error(t('chat.notInChannel'));
-    const image =
-      typeof file === 'string'
-        ? { filePath: file }
-        : { data: new Uint8Array(await (await shrinkImage(file)).arrayBuffer()) };
+    const image = typeof file === 'string' ? { filePath: file } : { data: new Uint8Array(await file.arrayBuffer()) };
     const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...at, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
     await orvaneInvoke('chat:send-message', { channelId: chatId, text, ...at });

@@ -46,8 +46,9 @@ Result<std::string> prepare_upload(const std::string& bytes, std::uint64_t limit
     if (!read)
         return fail("error.pictureFormat");
     const Ref<GdkPixbuf> picture = TRY(platform::decode_picture(*read, unpacked_side));
-    if ((read->media_type == "image/gif" || read->media_type == "image/webp") && bytes.size() <= limit)
-        return bytes;
+    const bool may_move = read->media_type == "image/gif" || read->media_type == "image/webp";
+    if (may_move && (read->bytes.size() <= limit || read->frames > 1)) // a still one isn't what was chosen
+        return read->bytes;
     const double width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
     const double longest = std::max(width, height);
     std::string smallest;
@@ -62,7 +63,7 @@ Result<std::string> prepare_upload(const std::string& bytes, std::uint64_t limit
                 smallest = std::move(encoded);
         }
     }
-    return smallest.empty() || bytes.size() <= limit ? bytes : smallest;
+    return smallest.empty() || read->bytes.size() <= limit ? read->bytes : smallest;
 }
 
 std::string format_byte_size(std::uint64_t bytes)

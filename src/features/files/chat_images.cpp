@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t largest_image = 8 << 20, largest_photo = 64 << 20;
 constexpr char folder[] = "chat-images";
+const Error too_large{"error.pictureOver8MB"};
 
 std::string stored_name(std::string_view type)
 {
@@ -20,7 +21,6 @@ std::string stored_name(std::string_view type)
     return fmt::format("img-{}-{}.{}", now_ms(), random_uuid().substr(0, 6), ending);
 }
 
-// As the page does with the pictures that it has itself. Work for the pool.
 std::string shrunk(const std::string& bytes)
 {
     constexpr int longest_side = 1920;
@@ -34,34 +34,38 @@ std::string shrunk(const std::string& bytes)
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
+// Without the place, the time and the camera that a photo names. Work for the pool.
+Result<pictures::Picture> cleaned(const std::string& chosen)
+{
+    const std::string bytes = shrunk(chosen);
+    if (bytes.size() > largest_image)
+        return fail(too_large);
+    TRY(pictures::read(pictures::chat, bytes)); // else nobody would see it
+    return *platform::read_picture(bytes); // with all its frames
+}
+
 Task<Reply> upload_chat_image(Ctx ctx, json payload)
 {
-    const Error too_large{"error.pictureOver8MB"};
     const std::string path = text(payload, "filePath");
     std::string bytes;
-    if (carries_bytes(payload, "data")) {
+    if (carries_bytes(payload, "data"))
         bytes = payload_bytes(payload, "data");
-    } else if (path.empty()) {
+    else if (path.empty())
         co_return fail("error.notAPicture");
-    } else {
-        std::string read = CO_TRY(co_await read_local(ctx.app, path, largest_photo, too_large));
-        auto shrink = [bytes = std::move(read)] { return shrunk(bytes); };
-        bytes = co_await on(ctx.app->pool, std::move(shrink));
-    }
+    else
+        bytes = CO_TRY(co_await read_local(ctx.app, path, largest_photo, too_large));
     if (bytes.empty())
         co_return fail("error.pictureEmpty");
-    if (bytes.size() > largest_image)
-        co_return fail(too_large);
-    auto read = [bytes] { return pictures::read(pictures::chat, bytes); };
-    const pictures::Picture picture = CO_TRY(co_await on(ctx.app->pool, std::move(read)));
+    auto clean = [bytes = std::move(bytes)] { return cleaned(bytes); };
+    pictures::Picture picture = CO_TRY(co_await on(ctx.app->pool, std::move(clean)));
     const Place root = CO_TRY(requested_place(ctx, {{"channelId", member(payload, "channelId")}}));
 
     // Refused whenever it is there already. Without it the upload says what is wrong.
     const Reply made = co_await create_folder(ctx, root, folder);
     const Place place{.channel = root.channel, .dir = paths::remote_path("/", folder), .password = root.password};
     const std::string name = stored_name(picture.media_type);
-    const std::size_t size = bytes.size();
-    if (const Reply sent = co_await upload_file(ctx, place, name, {.bytes = std::move(bytes)}); !sent)
+    const std::size_t size = picture.bytes.size();
+    if (const Reply sent = co_await upload_file(ctx, place, name, {.bytes = std::move(picture.bytes)}); !sent)
         co_return sent;
     co_return json{{"cid", place.channel}, {"name", name}, {"path", place.dir}, {"size", size}};
 }
