@@ -122,6 +122,7 @@ void Curtain::take(int wide, int high, std::string_view pixels)
         backdrop = from_rgba(pixels, {wide, high});
     } else if (points > 4 && pixels.size() == points) {
         person = pixels;
+        found = Clock::now();
         width = wide;
         height = high;
     }
@@ -135,10 +136,9 @@ Sample Curtain::drawn_behind(const Sample& picture)
     Sample behind;
     {
         const std::lock_guard guard(lock);
-        if (person.empty())
-            return nullptr;
-        libyuv::ScalePlane(reinterpret_cast<const std::uint8_t*>(person.data()), width, width, height, outline.data(),
-                           size.width, size.width, size.height, libyuv::kFilterBilinear);
+        if (Clock::now() - found < longest_trust)
+            libyuv::ScalePlane(reinterpret_cast<const std::uint8_t*>(person.data()), width, width, height,
+                               outline.data(), size.width, size.width, size.height, libyuv::kFilterBilinear);
         behind = backdrop;
     }
     behind = behind ? scaled(behind, size) : blurred(picture, size);

@@ -1,6 +1,7 @@
 #pragma once
 #include "video/pipeline.hpp"
 
+#include <chrono>
 #include <mutex>
 
 namespace orvane_yorn::video {
@@ -18,13 +19,22 @@ Preview preview_of(const Sample& picture, int width, int height);
 // Hides what is behind a person, whom the page finds in small pictures. For any thread.
 class Curtain {
 public:
+    using Clock = std::chrono::steady_clock;
+
+    // People move: where they were that long ago the room shows.
+    explicit Curtain(Clock::duration longest_trust = std::chrono::seconds(2))
+        : longest_trust(longest_trust)
+    {
+    }
     // With one byte for each point: how much of the person is there. With four: another background, in RGBA.
     void take(int width, int height, std::string_view pixels);
-    // Null until the person was found: the bare room is never shown.
+    // All of it, while nobody knows where the person is.
     Sample drawn_behind(const Sample& picture);
 
 private:
+    const Clock::duration longest_trust;
     std::mutex lock;
+    Clock::time_point found;
     int width = 0, height = 0;
     std::string person;
     Sample backdrop;

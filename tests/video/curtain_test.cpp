@@ -33,10 +33,7 @@ TEST(Curtain, HidesAllButThePerson)
     gst_init(nullptr, nullptr);
     const Sample red = painted(0xff0000);
     Curtain curtain;
-    EXPECT_EQ(curtain.drawn_behind(red), nullptr); // nobody was found yet
     curtain.take(16, 9, "too short");
-    EXPECT_EQ(curtain.drawn_behind(red), nullptr);
-
     std::string person, blue;
     for (int at = 0; at < 16 * 9; ++at) {
         person += at % 16 < 8 ? '\xff' : '\0';
@@ -49,6 +46,12 @@ TEST(Curtain, HidesAllButThePerson)
     const Preview covered = preview_of(curtain.drawn_behind(red), 96, 54);
     EXPECT_EQ(colour_at(covered, 16), std::pair(1, 0));
     EXPECT_EQ(colour_at(covered, 80), std::pair(0, 1));
+
+    // Whoever was there a while ago may have left.
+    Curtain late(0s);
+    late.take(16, 9, blue);
+    late.take(16, 9, person);
+    EXPECT_EQ(colour_at(preview_of(late.drawn_behind(red), 96, 54), 16), std::pair(0, 1));
 }
 
 } // namespace

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { t } from '../../../i18n';
+import { useSharing } from '../state';
 import { hideBackground } from './background';
 
 test('who looks for the person gets one picture at a time, and goes with the camera', () => {
@@ -14,9 +16,12 @@ test('who looks for the person gets one picture at a time, and goes with the cam
   show();
   show();
   expect(worker.postMessage).toHaveBeenCalledOnce();
-  worker.onmessage({ data: { person: bare } });
+  worker.onmessage({ data: bare });
   show();
   expect([worker.postMessage, lay].map(({ mock }) => mock.calls.length)).toEqual([2, 1]);
+  for (let look = 0; look < 5; look++) worker.onmessage({ data: undefined });
+  expect(lay).toHaveBeenCalledOnce();
+  expect(useSharing.getState().message).toBe(t('screenShare.allHidden'));
   ended.abort();
   expect(worker.terminate).toHaveBeenCalledOnce();
   vi.unstubAllGlobals();

@@ -2,9 +2,10 @@
 import { t } from '../../../i18n';
 import type { Cover, Layer } from '../../peer/captures';
 import { complain } from '../state';
-import type { FromFinder } from './person-finder';
 
 const HEIGHT = 720;
+/** One look that takes too long is nothing to speak of. */
+const MOST_IN_VAIN = 5;
 
 /** Covers the whole of a picture in that shape, and is centred. */
 function backdrop(image: HTMLImageElement, shape: Layer): Layer {
@@ -16,16 +17,18 @@ function backdrop(image: HTMLImageElement, shape: Layer): Layer {
   return { width, height, pixels: context.getImageData(0, 0, width, height).data };
 }
 
-/** With an image that takes the background's place, else blurred. */
+/** With an image that takes the background's place, else blurred. So is the person while nobody has found them. */
 export function hideBackground(image?: HTMLImageElement): Cover {
   let finder: Worker | undefined;
   let isBusy = false;
+  let inVain = 0;
   const hire = (bare: Layer, lay: (layer: Layer) => void, ended: AbortSignal) => {
     const worker = new Worker(new URL('./person-finder.ts', import.meta.url), { type: 'module' });
-    worker.onmessage = ({ data }: MessageEvent<FromFinder>) => {
+    worker.onmessage = ({ data: person }: MessageEvent<Layer | undefined>) => {
       isBusy = false;
-      if (data.person) lay(data.person);
-      if (data.isGuessed) complain(t('screenShare.backgroundGuessed'), 'camera');
+      inVain = person ? 0 : inVain + 1;
+      if (person) lay(person);
+      else if (inVain === MOST_IN_VAIN) complain(t('screenShare.allHidden'), 'camera');
     };
     ended.addEventListener('abort', () => worker.terminate());
     if (image) lay(backdrop(image, bare));

@@ -3,32 +3,14 @@ import type { Layer } from '../../peer/captures';
 import { mixMask } from './person-mask';
 import { loadSegmenter, type Segmenter } from './segmenter';
 
-/** Comes for each picture, and asks for the next. */
-export interface FromFinder {
-  person?: Layer;
-  /** The person is no longer looked for, so the room shows beside them. Comes once. */
-  isGuessed?: boolean;
-}
+/** The person has moved on when it takes longer. */
+const LONGEST_MS = 300;
 
-const SLOW_MS = 160;
-const MOST_SLOW = 5;
-
-let model: Promise<Segmenter | null> = loadSegmenter().catch((error) => {
+const model: Promise<Segmenter | null> = loadSegmenter().catch((error) => {
   console.error('[backgroundBlur] MediaPipe init failed:', error);
   return null;
 });
-let slow = 0;
-let isGuessed = false;
 let running: Float32Array | undefined;
-
-/** Where the model is missing or too slow. */
-function ellipse(): Layer {
-  const [width, height] = [160, 90];
-  const isInside = (x: number, y: number) => Math.hypot((x / width - 0.5) / 0.34, (y / height - 0.52) / 0.48) <= 1;
-  const pixels = new Uint8ClampedArray(width * height);
-  for (let at = 0; at < pixels.length; at++) if (isInside(at % width, at / width)) pixels[at] = 255;
-  return { width, height, pixels };
-}
 
 /** Each value becomes an average of its neighbours; three times that comes close to a soft blur. */
 function soften(values: Uint8ClampedArray, width: number): void {
@@ -50,15 +32,17 @@ function find(segment: Segmenter, picture: ImageData): Layer | undefined {
   return person;
 }
 
+/** Each picture is answered, with nothing where there was no time to find the person. */
 self.onmessage = async ({ data }: MessageEvent<ImageData>) => {
   const segment = await model;
   const began = performance.now();
-  const person = segment ? find(segment, data) : ellipse();
+  let person: Layer | undefined;
+  try {
+    person = segment ? find(segment, data) : undefined;
+  } catch {
+    // The next picture may go better.
+  }
   const spent = performance.now() - began;
-  slow = Math.max(0, slow + (spent > SLOW_MS ? 1 : -1));
-  if (slow === MOST_SLOW) model = Promise.resolve(null);
-  const answer: FromFinder = { person, isGuessed: !segment && !isGuessed };
-  isGuessed ||= !segment;
-  // It looks at most a third of the time; until then the last outline stays.
-  setTimeout(() => self.postMessage(answer), 2 * spent);
+  // It looks at most a third of the time.
+  setTimeout(() => self.postMessage(spent < LONGEST_MS ? person : undefined), 2 * spent);
 };
