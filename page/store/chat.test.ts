@@ -39,6 +39,9 @@ test('the chat is that of the place that is looked at, but a private one and a h
     return seen;
   };
   expect(await look()).toEqual(['ch-1', 'server-root', 'ch-2']);
+  backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'disconnected' });
+  await mainStore().connect({ address: 'a', nickname: 'Me' });
+  expect(mainStore()).toMatchObject({ selectedNodeId: 'server-root', activeChatChannelId: 'ch-2' });
   keepDraft(draftPlace(mainStore(), 'ch-2'), 'half a sen');
   expect(await look()).toEqual(Array(3).fill('ch-2'));
   await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');

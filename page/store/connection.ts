@@ -30,7 +30,7 @@ import { hearMissed } from './incoming';
 import { forgetChats } from './kept';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
-import { NOTHING_SELECTED } from './selection';
+import { NOTHING_SELECTED, selectNode } from './selection';
 import { brokenOff, confirmLeaving } from './transfers';
 import { collapsedAfter, greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
@@ -164,7 +164,8 @@ export async function connect({
   // On a slow start the user has turned to something else meanwhile.
   const hasOpenedChat = sidePanelView === 'info' && get().sidePanelView === 'chat';
   const isElsewhere = hasOpenedChat || (get().selectedNodeId ?? SERVER_NODE) !== SERVER_NODE;
-  if (!isElsewhere) set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE, sidePanelView: 'info' });
+  // Who comes back goes on in the chat that was in front.
+  if (!isElsewhere) await selectNode(SERVER_NODE, 'server', false);
   return true;
 }
 

@@ -66,21 +66,28 @@ const orNothing = <T>(asked: Promise<T>) => asked.catch(() => null);
 type IsCurrent = () => boolean;
 let newestSelection = 0;
 
-export async function selectNode(id: string, type: TreeNodeType): Promise<void> {
+export async function selectNode(id: string, type: TreeNodeType, turnsChat = true): Promise<void> {
   const { botInfo, tree } = get();
   if (botInfo && nodes.parentOf(tree, botInfo.id)?.id === id)
     return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
   set({ selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
-  const place = isClient(id) ? nodes.parentOf(tree, id) : nodes.findNode(tree, id);
-  if (place && !hasRoute() && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, true)) goOnIn(place);
-  await showSelected(type);
+  await showSelected(type, turnsChat);
 }
 
-async function showSelected(type = nodes.findNode(get().tree, get().selectedNodeId)?.type): Promise<void> {
+function turnChatTo(id: string): void {
+  const place = isClient(id) ? nodes.parentOf(get().tree, id) : nodes.findNode(get().tree, id);
+  if (place && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, true)) goOnIn(place);
+}
+
+async function showSelected(
+  type = nodes.findNode(get().tree, get().selectedNodeId)?.type,
+  turnsChat = false,
+): Promise<void> {
   const { selectedNodeId: id, activeConnectionId } = get();
   if (!id || !type) return;
   set({ sidePanelView: 'info' });
-  if (hasRoute()) return tell(NODE_CHOSEN, { id, type, connectionId: activeConnectionId });
+  if (hasRoute()) return tell(NODE_CHOSEN, { id, type, connectionId: activeConnectionId, turnsChat });
+  if (turnsChat) turnChatTo(id);
 
   const mine = ++newestSelection;
   const stillHere = sameConnection();

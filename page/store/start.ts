@@ -179,7 +179,10 @@ function listenInMainWindow(): void {
   onTold(CONTACTS_LOOKED_AT, storeSightings);
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, set);
-  onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
+  onTold(
+    NODE_CHOSEN,
+    (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type, node.turnsChat),
+  );
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
   // A new window holds all others up for some frames. That is felt least now, while no server is busy in them.

@@ -5,7 +5,12 @@ import { topic } from '../window/tell';
 import type { Aim } from './go-to';
 
 export const LOGGED = topic<{ text: string; level: EventLogEntry['level'] }>('logged');
-export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId: string | null }>('node-chosen');
+export const NODE_CHOSEN = topic<{
+  id: string;
+  type: TreeNodeType;
+  connectionId: string | null;
+  turnsChat: boolean;
+}>('node-chosen');
 export const LED_TO = topic<{ connectionId: string; aim: Aim }>('led-to');
 export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
 export const RECORDING_TOGGLED = topic('recording-toggled');

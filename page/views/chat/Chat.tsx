@@ -1,9 +1,8 @@
-import { type MouseEvent, useEffect, useId, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
-import { channelLabel, findNode, ownChannelId } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { tabOf } from '../../store/access';
 import { labelOf } from '../../store/chat';
@@ -11,7 +10,7 @@ import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { useDropTarget } from '../../ui/use-drop-target';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
-import { imagesDroppedIn, isOfOtherChannel, sendImage } from './send-image';
+import { imagesDroppedIn, sendImage } from './send-image';
 import { useOnFocus } from '../../window/use-window';
 
 /** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
@@ -89,23 +88,6 @@ function PartnerStatus() {
   );
 }
 
-/** To whom one writes. */
-function Receiver({ id }: { id: string }) {
-  const { t } = useI18n();
-  const chat = useMainStore((state) => state.activeChatChannelId ?? SERVER_CHAT);
-  const name = useMainStore((state) => labelOf(state, chat));
-  const own = useMainStore(({ tree }) => (isOfOtherChannel(chat) ? findNode(tree, ownChannelId(tree)) : undefined));
-  return (
-    <div id={id} className="chat-receiver" role="status">
-      {own
-        ? t('chat.elsewhere', { channel: channelLabel(own) })
-        : chat === SERVER_CHAT
-          ? t('chat.toServer')
-          : t(isPrivateChatId(chat) ? 'chat.toPerson' : 'chat.toChannel', { name })}
-    </div>
-  );
-}
-
 function sendDropped(data: DataTransfer): void {
   for (const image of imagesDroppedIn(data)) void sendImage(image);
 }
@@ -114,7 +96,6 @@ function sendDropped(data: DataTransfer): void {
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
   const visit = useMainStore(({ activeConnectionId: id }) => `${id}/${tabOf(id)?.visit}`);
-  const receiver = useId();
   const { handlers } = useDropTarget(holdsFiles, 'copy', sendDropped);
   const tell = () => mainStore().setChatInFront(inFront);
   useOnFocus(tell);
@@ -127,9 +108,8 @@ export function Chat({ inFront = true }: { inFront?: boolean }) {
       <ChatTabs connected={connected} />
       <Messages />
       <PartnerStatus />
-      {connected && <Receiver id={receiver} />}
       {/* Anew for each server: when a tab comes to the front by itself, the rest of a sentence isn't meant for it. */}
-      <Composer key={visit} {...{ connected, visit, receiver }} />
+      <Composer key={visit} {...{ connected, visit }} />
     </section>
   );
 }

@@ -5,6 +5,7 @@ import {
   type MouseEvent,
   type RefObject,
   useEffect,
+  useId,
   useLayoutEffect,
   useRef,
   useState,
@@ -26,6 +27,7 @@ import { useKept } from '../../window/drafts';
 import { SetAside } from '../shared/NotSentYet';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
+import { Receiver } from './Receiver';
 import { copiedImage, IMAGE_TYPES, imagesAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
@@ -88,11 +90,10 @@ interface Props {
   connected: boolean;
   /** Also another one after the next start. */
   visit: string;
-  /** The id of what says to whom one writes. */
-  receiver: string;
 }
 
-export function Composer({ connected, visit, receiver }: Props) {
+export function Composer({ connected, visit }: Props) {
+  const receiver = useId();
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
   // Whoever writes goes on while a lost connection comes back: without the field, the next letters would be hotkeys.
@@ -181,9 +182,10 @@ export function Composer({ connected, visit, receiver }: Props) {
   const placeholder = chatId === SERVER_CHAT ? t('chat.serverPlaceholder') : t('chat.messagePlaceholder');
   return (
     <>
-      <div onClick={() => field.current!.focus()}>
+      <div className="chat-aside" onClick={() => field.current!.focus()}>
         <SetAside forms={[{ place, set: (taken) => setText(String(taken)) }]} />
       </div>
+      {connected && <Receiver id={receiver} />}
       <div className="chat-input-row" style={{ '--rows': rows } as CSSProperties}>
         <EmojiButton disabled={!connected} onPick={replaceSelection} />
         <FormatButton disabled={!connected} markdown={formatting.markdown} onInsert={wrap} />
