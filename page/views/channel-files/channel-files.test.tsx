@@ -136,6 +136,14 @@ test('several files go into one folder, and none takes the place of what is ther
     { name: 'notes.txt', destinationPath: '/home/me/notes.txt', replaces: false },
     { name: 'song.mp3', destinationPath: '/home/me/song.mp3', replaces: false },
   ]);
+
+  backEnd.answer('connection:download-channel-file', ({ name }) => {
+    if (name === 'notes.txt') throw new Error('not connected');
+    return null;
+  });
+  await press('Download');
+  await screen.findByText('“notes.txt” was not downloaded: not connected');
+  expect(selected()).toEqual(['notes.txt']);
 });
 
 test('a file is opened right after its folder, though the web view goes on counting the clicks', async () => {

@@ -96,6 +96,11 @@ export function useFiles(of: FilesOf) {
     else setFolder(path);
   }
 
+  function deselect(done: Entry[]) {
+    const gone = new Set(done.map(({ name }) => name));
+    setSelection(({ names }) => ({ names: new Set([...names].filter((left) => !gone.has(left))) }));
+  }
+
   /** One is asked for by its name, several by their folder, where none takes another file's place. */
   async function placesFor(files: Entry[]) {
     const pathIn = (parent: string, { shownName }: Entry) => localPath(parent, safeLocalName(shownName));
@@ -116,13 +121,14 @@ export function useFiles(of: FilesOf) {
       const places = await placesFor(files);
       if (places.length === 0) return false;
       rememberDownloadFolder(localFolderOf(places[0].destinationPath));
-      await each(work, files, shownNameOf, (file) =>
+      const done = await each(work, files, shownNameOf, (file) =>
         call('connection:download-channel-file', {
           ...placeOf(file),
           ...places[files.indexOf(file)],
           password: password(),
         }),
       );
+      if (done.length < files.length) deselect(done); // the same button tries the others again
     });
   }
 
@@ -221,8 +227,7 @@ export function useFiles(of: FilesOf) {
     const removeOne = (entry: Entry) =>
       call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
     await begin(async () => {
-      const gone = new Set((await each(DELETING, doomed, shownNameOf, removeOne)).map(({ name }) => name));
-      setSelection(({ names }) => ({ names: new Set([...names].filter((left) => !gone.has(left))) }));
+      deselect(await each(DELETING, doomed, shownNameOf, removeOne));
       await listing.reload();
     });
   }
