@@ -262,7 +262,9 @@ TEST_F(Transfers, ChosenFilesMayHaveNamesThatAreNoText)
     EXPECT_EQ(download("f\uFFFDr Oma.txt", choose("app:show-save-dialog", folder / "copy")), "");
     rig.get("app:write-binary-file",
             {{"path", choose("app:show-save-dialog", folder / "song.wav")}, {"data", {{"__bytes", {72, 105}}}}});
+    EXPECT_EQ(download("f\uFFFDr Oma.txt", choose("app:show-open-dialog", folder) + "/one of several"), "");
     EXPECT_EQ(contents(folder / "copy") + contents(folder / "song.wav"), "storyHi");
+    EXPECT_EQ(contents(folder / "one of several"), "story");
     EXPECT_EQ(names_in(local.path).size(), 1u);
 }
 
