@@ -2,7 +2,7 @@ import './start';
 import './styles/tokens.css';
 import './styles/base.css';
 import './assets/sprite.css';
-import { StrictMode } from 'react';
+import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider, textsLoaded, useI18n } from './i18n';
 import { startAppearance } from './services/appearance/themes';
@@ -28,10 +28,9 @@ import { hasChannelTree } from './window/windows';
 const route = routeOf();
 watchStorage();
 startAppearance();
-const View = viewOf(route);
-void textsLoaded.then(start);
+void Promise.all([viewOf(route), textsLoaded]).then(([View]) => start(View));
 
-function start(): void {
+function start(View: ComponentType): void {
   followDrafts();
   refuseLongPastes();
   if (route) closeWithPinnedConnection();
@@ -41,14 +40,14 @@ function start(): void {
   createRoot(document.getElementById('root')!).render(
     <StrictMode>
       <I18nProvider>
-        <Page />
+        <Page View={View} />
       </I18nProvider>
     </StrictMode>,
   );
 }
 
 /** Drawn anew, with all that it shows, when the language changes. */
-function Page() {
+function Page({ View }: { View: ComponentType }) {
   useI18n();
   const view = (
     <ErrorBoundary>

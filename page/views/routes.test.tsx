@@ -24,7 +24,7 @@ test.each([
     location.hash = `${hash}7&connectionId=a`;
     await settled();
     onTestFinished(() => void (location.hash = ''));
-    const View = viewOf(routeOf());
+    const View = await viewOf(routeOf());
     showInEnglish(<View />);
     await screen.findByLabelText(field);
     await act(settled);
@@ -65,7 +65,7 @@ test.each([
         await settled();
       });
       cleanup();
-      const View = viewOf(routeOf());
+      const View = await viewOf(routeOf());
       showInEnglish(<View />);
       await screen.findByLabelText(field);
       await act(settled);
@@ -87,7 +87,7 @@ test("another server's files begin at the top, also for a channel with the same 
   location.hash = 'channel-files?channelId=ch-1&connectionId=a';
   await settled();
   onTestFinished(() => void (location.hash = ''));
-  const View = viewOf(routeOf());
+  const View = await viewOf(routeOf());
   showInEnglish(<View />);
   fireEvent.doubleClick(await screen.findByRole('option', { name: /docs/ }));
   await act(settled);

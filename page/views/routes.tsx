@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, Suspense } from 'react';
 import { useKnowsServer } from '../window/connection';
 import { useOpening } from '../window/route';
 import { Standing } from '../window/standing';
@@ -35,11 +35,9 @@ const ROUTES: Route[] = [
   { word: '', load: () => import('./main/MainWindow') },
 ];
 
-/** Its code is on its way from this call on, so make it while other things are still being loaded. */
-export function viewOf(route: string): ComponentType {
+export async function viewOf(route: string): Promise<ComponentType> {
   const { load, remounts } = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)))!;
-  const loading = load();
-  const View = lazy(() => loading);
+  const { default: View } = await load();
   const useReady = route ? useKnowsServer : () => true;
   return () => {
     const { hash } = useOpening();

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react';
+import { useLayoutEffect } from 'react';
 
 let missing = 0;
 
@@ -10,7 +10,7 @@ function showOnceWhole(): void {
 
 /** Mounted together with the window's view and all its code. */
 export function Standing() {
-  useEffect(showOnceWhole, []);
+  useLayoutEffect(showOnceWhole, []);
   return null;
 }
 

@@ -17,7 +17,7 @@ test.each([
   location.hash = hash;
   await settled();
   onTestFinished(() => void (location.hash = ''));
-  const View = viewOf(routeOf());
+  const View = await viewOf(routeOf());
   showInEnglish(
     <WindowFrame>
       <View />
