@@ -5,6 +5,7 @@ const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
 const BANS_OWN_ADDRESS_ERROR = 'bans-own-address';
 const RTC_NOT_OWNER_ERROR = 'rtc-not-owner';
 const VIDEO_BROADCAST_GONE_ERROR = 'video-broadcast-gone';
+const TAKEN_BACK_ERROR = 'taken-back';
 const IMPORT_CANCELLED_ERROR = 'Import abgebrochen'; // in every language
 
 export function errorText(error: unknown): string {
@@ -33,6 +34,9 @@ export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
 /** The user has closed the file dialog. */
 export const isImportCancelledError = containing(IMPORT_CANCELLED_ERROR);
+
+/** Its form was closed before the server had it. */
+export const isTakenBackError = containing(TAKEN_BACK_ERROR);
 
 /** Servers answer a list without rows with an error. */
 export const isEmptyResultError = (error: unknown) => [1281, 2563].includes(idOf(error));

@@ -101,6 +101,8 @@ export const appCommands = {
   'app:get-version': command(none, text),
   'app:get-about-info': command(none, AboutInfoSchema),
   'app:get-changelog': command(z.enum(['de', 'en']), text),
+  /** What a form has asked for, as long as the server has none of it. */
+  'app:take-back': command(text, flag),
   'app:open-external': command(text),
   'app:flash-frame': command(none),
   'app:set-color-scheme': command(z.object({ scheme: z.enum(['light', 'dark']) })),
@@ -159,6 +161,8 @@ export const appEvents = {
   'app:on-application-language-changed': z.union([z.object({ language: text }), text]),
   'app:on-status-news-changed': StatusNewsItemSchema.array(),
   'app:on-quit-confirm': z.object({ restart: flag }).nullish(),
+  /** Whether the server has some of what a form has asked for. */
+  'app:on-errand-sent': z.object({ errand: text, isSent: flag }),
   'updater:on-status': UpdaterStatusSchema,
   'updater:on-progress': UpdaterProgressSchema,
   'updater:on-log': UpdaterLogSchema,

@@ -9,6 +9,11 @@ export interface Visit {
   visit: number | undefined;
 }
 
+/** The form that has asked for it: closing that takes back what the server hasn't got. */
+export interface Asked {
+  errand?: string;
+}
+
 /**
  * Somebody on a server, as the user saw them. The number passes to the next who comes: with the unique id beside it, a
  * command reaches them under the number that they have now, or is refused.
@@ -28,11 +33,11 @@ type WithPerson<P> = P extends { clientId: unknown }
       ? P & { botDatabaseId?: number }
       : P;
 
-/** Any record, also in place of no payload, may name the server that the command is for. */
+/** Any record, also in place of no payload, may name the server that the command is for, and the form that asks. */
 type Pinnable<P> = P extends undefined
-  ? Partial<Visit> | undefined
+  ? (Partial<Visit> & Asked) | undefined
   : P extends object
-    ? WithPerson<P> & Partial<Visit>
+    ? WithPerson<P> & Partial<Visit> & Asked
     : P;
 
 /** What changes something on a server says on which: by the time that it is sent, another one may be in front. */

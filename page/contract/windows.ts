@@ -143,6 +143,7 @@ export const windowsCommands = {
   'app:get-channel-tree-popout-state': command(none, z.object({ open: flag })),
   'app:open-connect-window': command(none),
   'app:hide-main-window': command(none),
+  'app:hide-current-window': command(none),
   'app:focus-main-window': command(none),
   'app:resize-current-window': command(z.object({ width: number.optional(), height: number })),
   'app:open-dialog-window': command(z.object({ view: text, params: z.record(text) })),

@@ -67,12 +67,13 @@ async function changeDescription({ node, at, gone }: Subject, info: UserInfo | n
     allowEmpty: true,
     place: draftPlaceAt(at, 'client-description', person.clientUniqueId || person.nickname),
     signal: gone,
-    async send(description) {
+    about: person.nickname,
+    async send(description, asked) {
       if (description === initialValue) return true;
       const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
       const isSame = now?.uniqueId === person.clientUniqueId;
       if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return false;
-      return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+      return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at, ...asked });
     },
   });
 }
@@ -84,9 +85,10 @@ export async function askForOwnNickname(question: { title: string; label: string
     icon: 'client-change_nickname',
     maxLength: LONGEST_NICKNAME,
     signal: serverLeft(),
-    async send(text) {
+    async send(text, asked) {
       const nickname = text.trim();
-      if (nickname !== question.initialValue) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
+      if (nickname !== question.initialValue)
+        await orvaneInvoke('connection:set-own-nickname', { nickname, ...at, ...asked });
     },
   });
 }
@@ -122,7 +124,8 @@ function moveTo(channelId: string | undefined, { node, store, at }: Subject) {
 const kick = (reasonId: 4 | 5) => (subject: Subject) => {
   const person = nodes.personOf(subject.node);
   if (!person) throw new Error(t('event.kickNoClient'));
-  subject.store.openKickRequest({ ...person, nickname: nicknameOf(subject.node), reasonId, at: subject.at });
+  const { node, at } = subject;
+  subject.store.openKickRequest({ ...person, nickname: nicknameOf(node), reasonId, channelId: node.parentId, at });
 };
 
 function ban({ node, store, at }: Subject) {
@@ -185,17 +188,17 @@ async function toggleServerGroup(subject: Subject) {
   store.pushLocalEvent(t(isMember ? 'event.serverGroupRemoved' : 'event.serverGroupAssigned', { id: groupId }));
 }
 
-/** What was chosen for somebody's channel would have no effect where they are now. */
-function refuseAfterSwitch({ node, store: { tree } }: Subject) {
+/** What was chosen for somebody in a channel isn't meant for where they are now. */
+function refuseAfterSwitch({ node, store: { tree } }: Subject, what: string) {
   const now = nodes.parentOf(tree, nodes.findPerson(tree, nodes.personOf(node) ?? {})?.id ?? '');
   if (!now || now.id === node.parentId) return;
   const from = nodes.channelNameIn(tree, channelOf(node) ?? 0) ?? '';
   const reason = t('log.clientSwitched', { name: nicknameOf(node), from, to: nodes.channelLabel(now) });
-  throw new Error(`${t('context.user.channelGroup')}: ${reason}`);
+  throw new Error(`${t(what)}: ${reason}`);
 }
 
 async function setChannelGroup(subject: Subject) {
-  refuseAfterSwitch(subject);
+  refuseAfterSwitch(subject, 'context.user.channelGroup');
   if (!(await mayChangeRights(subject))) return;
   await orvaneInvoke('connection:set-client-channel-group', {
     channelGroupId: needed(nodes.positiveInteger(subject.argument), 'context.user.channelGroup'),
@@ -205,8 +208,11 @@ async function setChannelGroup(subject: Subject) {
   });
 }
 
-const talkPower = (enabled: boolean) => (subject: Subject) =>
-  orvaneInvoke('connection:set-client-talker', { ...personOf(subject.node, 'action.client'), enabled, ...subject.at });
+const talkPower = (enabled: boolean) => (subject: Subject) => {
+  refuseAfterSwitch(subject, enabled ? 'context.user.grantTalkPower' : 'context.user.revokeTalkPower');
+  const person = personOf(subject.node, 'action.client');
+  return orvaneInvoke('connection:set-client-talker', { ...person, enabled, ...subject.at });
+};
 
 const select = ({ node, store }: Subject) => store.selectNode(node.id, node.type);
 

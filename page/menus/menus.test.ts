@@ -165,7 +165,7 @@ test('what is done after a prompt names who was clicked, whoever has the number 
   const done = handleContextAction('user.description', ada, here());
   await settled();
   const { send, answer } = useShownPrompt.getState().shown!;
-  await send!('new');
+  await send!('new', {});
   answer('new');
   await done;
   expect(backEnd.sent('connection:edit-client-description')).toEqual([
@@ -180,7 +180,7 @@ test("another administrator's description of somebody is replaced only when that
   render(createElement(I18nProvider, null, createElement(ConfirmHost)));
   await settled();
   const { send, answer } = useShownPrompt.getState().shown!;
-  const sent = send!('new');
+  const sent = send!('new', {});
   await screen.findByText(/ALLERGIC/);
   await userEvent.keyboard('{Escape}');
   expect(await sent).toBe(false);

@@ -34,6 +34,12 @@ export const clientAudioSlice = {
   },
 };
 
+/** Nobody sets the volume of those who have left. */
+export function closeVolumeOfGone(): void {
+  const { tree, volumeDialogTarget } = get();
+  if (volumeDialogTarget && !nodes.findPerson(tree, volumeDialogTarget)) set({ volumeDialogTarget: null });
+}
+
 /** What the engine was told, by connection and client id. It keeps that when a client leaves. */
 const inEngine = new Map<string, Entry>();
 const engineKey = (clientId: number, connectionId = get().activeConnectionId) => `${connectionId}/${clientId}`;

@@ -262,27 +262,10 @@ describe('when connected', () => {
     expect(unread).toEqual([1, 0, 1]);
   });
 
-  test('a request about somebody who has left does not hit whoever gets the same client id', () => {
-    const store = mainStore();
-    const kim = { clientId: 2, clientUniqueId: 'uid-Kim', nickname: 'Kim' };
-    store.openKickRequest({ at: here(), ...kim, reasonId: 5 });
-    store.openBanRequest({ ...kim, at: here() });
-    store.openPokeSend({ at: here(), clientId: 1, nickname: 'Me' });
-    const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), client(2, 'Newcomer')]));
-    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
-    expect(mainStore()).toMatchObject({ kickRequest: kim, pokeSendTarget: { clientId: 1 } });
-    expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Kim', nickname: 'Kim', at: { connectionId: 'a' } });
-  });
-
-  test('a ban is done with, although its client leaves before the answer is there', async () => {
+  test('what a ban could not go by is told', async () => {
     mainStore().openBanRequest({ at: here(), clientId: 2, nickname: 'Kim' });
-    backEnd.answer('connection:ban-client', () => {
-      const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
-      backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
-      return { banned: ['uid'], missing: ['ip', 'hwid'] } as const;
-    });
+    backEnd.answer('connection:ban-client', { banned: ['uid'], missing: ['ip', 'hwid'] });
     await mainStore().confirmBanRequest('', 0);
-    expect(mainStore().banRequest).toBeNull();
     expect(mainStore().eventLog[0].text).toMatch(/Kim.*IP.*Hardware/);
   });
 

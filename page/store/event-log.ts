@@ -46,7 +46,10 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
   }
 }
 
-window.addEventListener(OUTCOME, (event) => pushLocalEvent((event as CustomEvent<string>).detail, 'error'));
+window.addEventListener(OUTCOME, (event) => {
+  const { text, level } = (event as CustomEvent<{ text: string; level: Level }>).detail;
+  pushLocalEvent(text, level);
+});
 
 /** `about` names whom or what it was done to: a refusal doesn't. */
 export function pushError(error: unknown, about?: string): void {

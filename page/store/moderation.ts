@@ -1,12 +1,12 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
 import { orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText, isOwnAddressError } from '../bridge/errors';
-import type { MoveChannelsRequest, Person, PokeReceived, TreeNode, Visit } from '../contract';
+import type { Asked, MoveChannelsRequest, Person, PokeReceived, TreeNode, Visit } from '../contract';
 import { t } from '../i18n';
-import { channelLabel, findNode, findPerson, hasFlag, ownChannelId, parentOf } from '../services/tree/nodes';
+import { channelLabel, findNode, findPerson, hasFlag, ownChannelId, parentOf, personOf } from '../services/tree/nodes';
 import { askConfirm } from '../ui/confirm';
 import { prompt, type PromptRequest } from '../window/prompt';
-import { get, here, sameConnection, set } from './access';
+import { get, here, isShown, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
 import { endAllAboutServer, serverLeft } from './endings';
 import { pushError, pushLocalEvent, showToast } from './event-log';
@@ -21,9 +21,11 @@ export interface ClientTarget extends Person {
 export interface KickRequest extends ClientTarget {
   /** 4 from the channel, 5 from the server. */
   reasonId: 4 | 5;
+  /** In which they were seen. */
+  channelId?: string | null;
 }
 
-/** Without the number for somebody who has left. */
+/** Without the number for somebody who wasn't there when it was opened. */
 export type BanRequest = Omit<ClientTarget, 'clientId'> & Partial<Person>;
 
 export type BanKinds = Record<'uid' | 'ip' | 'hwid' | 'name', boolean>;
@@ -68,33 +70,37 @@ export const moderationSlice = {
       pushLocalEvent(t('event.channelMoved', { name: nameOf(id), from: from[at], to }));
   },
 
-  confirmKickRequest(reason: string): Promise<void> {
-    return confirm('kickRequest', ({ at, ...request }) =>
-      orvaneInvoke('connection:kick-client', { ...request, reason: reason.slice(0, MAX_REASON), ...at }),
-    );
+  async confirmKickRequest(reason: string, asked?: Asked): Promise<void> {
+    const { at, channelId: _, ...request } = get().kickRequest!;
+    await orvaneInvoke('connection:kick-client', {
+      ...request,
+      reason: reason.slice(0, MAX_REASON),
+      ...at,
+      ...asked,
+    });
   },
 
-  confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds): Promise<void> {
-    return confirm('banRequest', async ({ clientId, clientUniqueId, nickname, at }) => {
-      const ban = {
-        reason: reason.slice(0, MAX_REASON),
-        durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
-        ...at,
-      };
-      const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
-      if (clientId && clientId > 0) {
-        const whole = { clientId, clientUniqueId, nickname, ...ban, ...flags };
-        const answer = await sparingOwnAddress(
-          (more) => orvaneInvoke('connection:ban-client', { ...whole, ...more }),
-          t('moderation.ownAddress', { name: nickname }),
-          serverLeft(),
-        );
-        tellMissing(nickname, answer.missing);
-        return;
-      }
-      if (!clientUniqueId) throw new Error(t('event.banNoUniqueId'));
-      await orvaneInvoke('connection:add-ban', { uid: clientUniqueId, ...ban });
-    });
+  async confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds, asked?: Asked): Promise<void> {
+    const { clientId, clientUniqueId, nickname, at } = get().banRequest!;
+    const ban = {
+      reason: reason.slice(0, MAX_REASON),
+      durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
+      ...at,
+      ...asked,
+    };
+    const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
+    if (clientId && clientId > 0) {
+      const whole = { clientId, clientUniqueId, nickname, ...ban, ...flags };
+      const answer = await sparingOwnAddress(
+        (more) => orvaneInvoke('connection:ban-client', { ...whole, ...more }),
+        t('moderation.ownAddress', { name: nickname }),
+        serverLeft(),
+      );
+      tellMissing(nickname, answer.missing);
+      return;
+    }
+    if (!clientUniqueId) throw new Error(t('event.banNoUniqueId'));
+    await orvaneInvoke('connection:add-ban', { uid: clientUniqueId, ...ban });
   },
 };
 
@@ -130,17 +136,6 @@ function tellMissing(name: string, missing: readonly string[]): void {
   if (kinds) pushLocalEvent(t('moderation.bannedPartly', { name, kinds }), 'warn');
 }
 
-async function confirm<Field extends 'kickRequest' | 'banRequest'>(
-  field: Field,
-  send: (request: NonNullable<(typeof NO_REQUESTS)[Field]>) => Promise<unknown>,
-): Promise<void> {
-  const request = (get() as typeof NO_REQUESTS)[field];
-  if (request) await send(request);
-  // It is written anew when its client leaves, as one who was banned does before the answer is there.
-  const now = (get() as typeof NO_REQUESTS)[field];
-  if (now?.nickname === request?.nickname && now?.at.connectionId === request?.at.connectionId) set({ [field]: null });
-}
-
 /** A prompt about something on the active server: it is cancelled when that is lost or another becomes active. */
 export function promptForConnection(request: Omit<PromptRequest, 'signal'>): Promise<string | null> {
   return prompt({ ...request, signal: serverLeft() });
@@ -150,17 +145,6 @@ export function promptForConnection(request: Omit<PromptRequest, 'signal'>): Pro
 export function dropRequests(): void {
   endAllAboutServer();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
-}
-
-/** Somebody who has left can still be banned. What was written for a poke or a kick stays, and says that they left. */
-export function dropRequestsAboutGone(): void {
-  const { tree, volumeDialogTarget, banRequest } = get();
-  const isGone = (about: Partial<Person> | null) => about?.clientId !== undefined && !findPerson(tree, about);
-  if (isGone(volumeDialogTarget)) set({ volumeDialogTarget: null });
-  if (banRequest && isGone(banRequest)) {
-    const { clientId: _, ...request } = banRequest;
-    set({ banRequest: request });
-  }
 }
 
 function explained(error: unknown) {
@@ -184,14 +168,15 @@ const askForPassword = (channel: string, more?: Partial<PromptRequest>) =>
   });
 
 /** Throws only when a password was given, for the prompt that asked for it. */
-async function joinChannel(channelId: string, password?: string): Promise<void> {
+async function joinChannel(channelId: string, password?: string, asked?: Asked): Promise<void> {
   const { tree, selectedNodeId } = get();
   const channel = findNode(tree, channelId);
   const channelName = channel ? channelLabel(channel) : channelId;
   const ask = () =>
     void askForPassword(channelName, {
       submitLabel: t('channelPassword.join'),
-      send: (typed) => joinChannel(channelId, typed),
+      about: channelName,
+      send: (typed, asked) => joinChannel(channelId, typed, asked),
     });
   const isThere = ownChannelId(tree) === channelId;
   if (!password && !isThere && hasFlag(channel, 'password')) return ask();
@@ -200,7 +185,7 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
   if (isThere) return;
   try {
-    await orvaneInvoke('connection:join-channel', { channelId, password, ...here() });
+    await orvaneInvoke('connection:join-channel', { channelId, password, ...here(), ...asked });
   } catch (error) {
     const { kind, message } = explained(error);
     if (password) throw new Error(message || t('channelPassword.joinFailed'));
@@ -213,7 +198,7 @@ async function moveClientsToChannel(people: Person[], channelId: string, at: Vis
   const channel = findNode(get().tree, channelId);
   const password = hasFlag(channel, 'password') ? await askForPassword(channelLabel(channel!)) : undefined;
   if (password === null) return;
-  const { selectedNodeIds } = get();
+  const marked = get().selectedNodeIds.flatMap((id) => personOf(findNode(get().tree, id)!) ?? []);
   set({ selectedNodeIds: [] });
   try {
     if (people.length === 1) {
@@ -225,6 +210,9 @@ async function moveClientsToChannel(people: Person[], channelId: string, at: Vis
     }
   } catch (error) {
     reportSwitchFailure(error);
-    if (get().selectedNodeIds.length === 0) set({ selectedNodeIds });
+    // Who has left meanwhile may have handed their number on to a newcomer.
+    const { tree, selectedNodeIds } = get();
+    if (selectedNodeIds.length === 0 && isShown(at))
+      set({ selectedNodeIds: marked.flatMap((person) => findPerson(tree, person)?.id ?? []) });
   }
 }

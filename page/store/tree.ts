@@ -5,8 +5,7 @@ import * as nodes from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, isConnected, set, tabOf } from './access';
 import { NO_CHAT, reconcileChatTabs } from './chat';
-import { noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-audio';
-import { dropRequestsAboutGone } from './moderation';
+import { closeVolumeOfGone, noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-audio';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
 
@@ -139,7 +138,7 @@ export function takeTree(fresh: TreeNode[]): void {
   if (isConnected() && nodes.channelNodes(tree).length > 0) reconcileChatTabs(treeFromCache ? [] : old);
   recomputeClientAudio();
   reconcileSelection(old);
-  dropRequestsAboutGone();
+  closeVolumeOfGone();
   if (hasRoute()) return;
   greetContacts(treeFromCache ? [] : old);
   const tab = tabOf(get().activeConnectionId);

@@ -1,5 +1,5 @@
 import type { Shell } from '../bridge/shell';
-import type { Answer, CommandChannel, EventChannel } from '../contract/calls';
+import type { Answer, Asked, CommandChannel, EventChannel } from '../contract/calls';
 
 /** A test leaves out what it has no need of. What it gives is what the page knows. */
 type Sketch<T> = T extends readonly (infer Item)[]
@@ -28,9 +28,15 @@ export const backEnd = {
   emit(channel: EventChannel, ...args: unknown[]) {
     listeners.get(channel)?.(args);
   },
-  /** The payloads that came with this command. */
+  /** The payloads that came with this command, whichever form has sent them. */
   sent(channel: CommandChannel) {
-    return this.calls.filter((call) => call.channel === channel).map((call) => call.payload);
+    return this.calls
+      .filter((call) => call.channel === channel)
+      .map(({ payload }) => {
+        if (!(payload as Asked | null)?.errand) return payload;
+        const { errand: _, ...rest } = payload as Asked;
+        return rest;
+      });
   },
   reset() {
     answerers.clear();
@@ -46,6 +52,7 @@ export const madeUpShell: Shell = {
     backEnd.calls.push({ channel, payload: JSON.parse(JSON.stringify(payload)) });
     const answerer = answerers.get(channel);
     if (answerer) return answerer(payload);
+    if (channel === 'app:take-back') return true;
     if (channel === 'connection:list') return { activeConnectionId: null, connections: [] };
     return channel.includes('list') ? [] : null;
   },

@@ -43,6 +43,8 @@ interface ButtonsProps {
   /** What handing it in does. */
   label: ReactNode;
   busy?: boolean;
+  /** What was handed in can still be taken back, or the server has it: then the form can only be closed. */
+  isSent?: boolean;
   /** Whether it can be handed in. */
   ready?: boolean;
   danger?: boolean;
@@ -53,12 +55,12 @@ interface ButtonsProps {
 }
 
 /** The end of a form: the button that gives it up, and the one that Enter presses. */
-export function FormButtons({ label, busy = false, ready = true, danger, onCancel, children }: ButtonsProps) {
+export function FormButtons({ label, busy = false, isSent, ready = true, danger, onCancel, children }: ButtonsProps) {
   return (
     <>
       {onCancel && (
-        <Button disabled={busy} onClick={onCancel}>
-          {t('common.cancel')}
+        <Button disabled={busy && isSent === undefined} onClick={onCancel}>
+          {t(isSent ? 'common.close' : 'common.cancel')}
         </Button>
       )}
       {children}

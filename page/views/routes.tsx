@@ -1,6 +1,6 @@
 import { type ComponentType, Suspense } from 'react';
 import { useKnowsServer } from '../window/connection';
-import { useOpening } from '../window/route';
+import { useClosed, useOpening } from '../window/route';
 import { Standing } from '../window/standing';
 
 interface Route {
@@ -40,8 +40,9 @@ export async function viewOf(route: string): Promise<ComponentType> {
   const { default: View } = await load();
   const useReady = route ? useKnowsServer : () => true;
   return () => {
-    const { hash } = useOpening();
-    if (!useReady()) return null;
+    const { hash, number } = useOpening();
+    const isClosed = useClosed(({ opening }) => opening === number);
+    if (!useReady() || isClosed) return null;
     return (
       <Suspense>
         <View key={remounts ? hash : ''} />

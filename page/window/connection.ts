@@ -183,23 +183,23 @@ export function useKnowsServer(): boolean {
   return useKnown(({ snapshot }) => snapshot !== null);
 }
 
-/** A form about something on the window's server. It is kept for the server and for who writes there. */
-export function useServerForm<Form extends string | object>(
-  about: readonly (string | number | null | undefined)[],
-  empty: Form,
-  now?: unknown,
-) {
+type About = readonly (string | number | null | undefined)[];
+
+/** Where a form about something on the window's server is kept: for that server and for who writes there. */
+export function useServerPlace(about: About): string {
   const { tab } = useWindowConnection();
-  return useForm(draftPlace(tab, ...about), empty, now);
+  return draftPlace(tab, ...about);
 }
 
+export const useServerForm = <Form extends string | object>(about: About, empty: Form) =>
+  useForm(useServerPlace(about), empty);
+
 /** An editor of something that the server has: of what is written there it knows in whose place. */
-export function useServerDraft<Fields extends object>(
-  about: readonly (string | number | null | undefined)[],
-  defaults: Fields,
-) {
+export function useServerDraft<Fields extends object>(about: About, defaults: Fields) {
+  const place = useServerPlace(about);
   const baseline = useState<Partial<Fields>>();
-  return useDraft(defaults, baseline, useServerForm<Partial<Fields>>(about, {}, baseline[0]));
+  const draft = useDraft(defaults, baseline, useForm<Partial<Fields>>(place, {}, baseline[0]));
+  return { ...draft, place };
 }
 
 /** Tells whether an event is about the window's connection. */

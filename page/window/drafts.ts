@@ -3,7 +3,7 @@
 // for a longer text. What is taken from them comes back whole, words and choices, and is marked: by a kick, by the end of
 // a page or of the program, or by a window that turns to something else. Of a password only null is kept. What was written
 // in the place of a text that has changed since is set aside: the new text shows, and the old words are offered beside it.
-import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useSyncExternalStore } from 'react';
 import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
 import { isSame, isSecret, only } from '../lib/compare';
@@ -30,6 +30,8 @@ type Fields = Record<string, unknown>;
 export interface Form {
   place: string;
   set(draft: unknown): void;
+  /** What the server has got of it and not answered yet. */
+  sent?: unknown;
 }
 
 const drafts = new Map<string, Kept>();
@@ -198,6 +200,25 @@ function asideAt({ place, set }: Form) {
   return [{ place, text, takeUp, discard }];
 }
 
+/**
+ * The server has what is written there, so it waits no longer; only the form that has sent it goes on showing it. The
+ * answer is to be told whether the server took it. Else it waits again, unless another form has been opened there.
+ */
+export function handOver(place: string): (isTaken: boolean) => void {
+  if (!drafts.has(place)) return () => {};
+  const { draft, over } = drafts.get(place)!;
+  const senders = [...shown].filter((form) => form.place === place);
+  const goOnShowing = (sent: unknown) => senders.forEach((form) => (form.sent = sent));
+  goOnShowing(draft);
+  keepDraft(place, undefined);
+  return (isTaken) => {
+    goOnShowing(undefined);
+    const isOpenAnew = [...shown].some((form) => form.place === place && !senders.includes(form));
+    if (isTaken || isOpenAnew || drafts.has(place)) tellOfChange();
+    else keepDraft(place, draft, over);
+  };
+}
+
 function follow(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -250,10 +271,11 @@ export function useKept<Value extends string | object>(place: string, empty: Val
 /** The same for a form. */
 export function useForm<Value extends string | object>(place: string, empty: Value, now: unknown = empty) {
   const isKept = drafts.has(place);
-  const kept = useKept(place, empty, now);
-  const [, set] = kept;
+  const form = useMemo((): Form => ({ place, set: () => {} }), [place]);
+  const sent = form.sent as Value | undefined;
+  const kept = useKept(place, sent ?? empty, sent ?? now);
+  form.set = kept[1] as Form['set'];
   useLayoutEffect(() => {
-    const form = { place, set } as Form;
     shown.add(form);
     tellOfChange();
     return () => {
@@ -261,7 +283,7 @@ export function useForm<Value extends string | object>(place: string, empty: Val
       begun.delete(place);
       tellOfChange();
     };
-  }, [place, set]);
+  }, [form, place]);
   // Else the desktop would close it without a word.
   useEffect(() => (isKept ? holdWindowOpen(() => true) : undefined), [isKept]);
   return kept;

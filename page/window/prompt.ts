@@ -1,3 +1,4 @@
+import type { Asked } from '../contract';
 import { t } from '../i18n';
 import { inTurn } from '../lib/asking';
 import { UNTIL_ANSWERED } from '../lib/endings';
@@ -21,8 +22,13 @@ export interface PromptRequest {
   submitLabel?: string;
   /** Where what is written waits in the keeper of drafts. Not for passwords. */
   place?: string;
-  /** What is done with the text. The prompt stays when that fails, which it tells, or answers false. */
-  send?(text: string): Promise<unknown>;
+  /**
+   * What is done with the text. The prompt stays when that fails, which it tells, or answers false. Each call that changes
+   * something names the prompt by what this gets.
+   */
+  send?(text: string, asked: Asked): Promise<unknown>;
+  /** Whom or what it is about: for the log, when it is closed before that has ended. */
+  about?: string;
   /** Cancels it. */
   signal: AbortSignal;
 }

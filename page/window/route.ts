@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { create } from 'zustand';
 
 /** The hash up to "?"; "" in the main window. */
 export function routeOf(hash = location.hash): string {
@@ -16,6 +17,9 @@ export interface Opening {
   route: string;
   query: URLSearchParams;
 }
+
+/** The opening that its user has closed, while the window is still needed for what was begun there. */
+export const useClosed = create(() => ({ opening: 0 }));
 
 let count = 0;
 const read = (): Opening => ({ number: ++count, hash: location.hash, route: routeOf(), query: queryOf() });

@@ -1,8 +1,12 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { holdWindowOpen, leaveWindow } from '../bridge';
-import { errorText, isImportCancelledError } from '../bridge/errors';
+import { CLOSED, holdWindowOpen, leaveWindow, orvaneSend } from '../bridge';
+import { errorText, isImportCancelledError, isTakenBackError } from '../bridge/errors';
+import type { Asked } from '../contract';
 import { t } from '../i18n';
+import { useShownQuestion } from '../ui/confirm';
 import { PageDocument } from '../ui/page-document';
+import { useErrand } from './errand';
+import { openingNow, useClosed } from './route';
 import { useWholeTitle } from './use-window';
 
 /** What nobody sees any more where it was begun. The store takes it to the log. */
@@ -18,17 +22,37 @@ export async function allDone(): Promise<void> {
   isEnding = false;
 }
 
+/** A question above the form is to be answered first. */
+const isAsking = () => useShownQuestion.getState().shown !== null;
+
+/** The window closes for its user at once. It goes when all that was begun in it has ended, unless it is opened anew. */
+async function endBehind(): Promise<boolean> {
+  const { number } = openingNow();
+  dispatchEvent(new Event(CLOSED));
+  useClosed.setState({ opening: number });
+  orvaneSend('app:hide-current-window');
+  await allDone();
+  if (openingNow().number === number) await leaveWindow();
+  return false;
+}
+
 /**
  * For what a button does: `run` keeps `busy` up meanwhile and turns a failure into `error`. What is asked while another
  * action is under way waits its turn; so a button that must not act twice is disabled by `busy`. Answers whether it was
  * done: an action that the user has given up, at a question or a prompt, answers false. A file dialog that they have
  * closed is no error. What fails after its view has gone is told in the log, under the name of the window or `about`.
- * With `holdsWindow` the window can't be closed meanwhile; so close it after `run`, not within.
+ *
+ * A form's action names the form, by what it is given, in each call that changes something on a server. So `letGo` takes
+ * back what the server hasn't got. Once it `isSent`, closing the form only closes it, unless the answer `isToBeSeen`, and
+ * the log tells how it has ended. What was written at `place` counts as sent from then on.
+ * With `holdsWindow` the same goes for the window, so close that after `run`, not within.
  * A control that loses the focus because `busy` disables it gets it back.
  */
-export function useAction(firstError = '', { holdsWindow = false, about = '' } = {}) {
+export function useAction(firstError = '', { holdsWindow = false, isToBeSeen = false, about = '', place = '' } = {}) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(firstError);
+  const errand = useErrand(place);
+  const { asked, isSent, follow, isLetGo } = errand;
   const waiting = useRef<(() => void)[]>();
   const isShown = useRef(false);
   const page = useContext(PageDocument);
@@ -42,10 +66,16 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
   }, [busy, page]);
 
+  /** For a form that its user closes: whether it may go. */
+  const letGo = async () => !waiting.current || (!(isSent && isToBeSeen) && errand.letGo());
+  const newest = useRef(letGo);
+  newest.current = letGo;
+
   const begin = useCallback(
-    async (action: () => Promise<unknown>, failureText: string): Promise<boolean> => {
+    async (action: (asked: Asked) => Promise<unknown>, failureText: string): Promise<boolean> => {
       const name = about || useWholeTitle.getState() || document.title;
-      const letGo = holdsWindow ? holdWindowOpen() : () => {};
+      const mayClose = async () => !isAsking() && (await newest.current()) && endBehind();
+      const letWindowGo = holdsWindow ? holdWindowOpen(mayClose) : () => {};
       if (waiting.current) {
         await new Promise<void>((turn) => waiting.current!.push(turn));
       } else {
@@ -54,32 +84,37 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
         setBusy(true);
         setError('');
       }
-      const tell = (text: string) => {
-        if (!isShown.current || isEnding) dispatchEvent(new CustomEvent(OUTCOME, { detail: `${name} — ${text}` }));
+      const tell = (text: string, level: 'info' | 'error' = 'error') => {
+        if (!isShown.current || isEnding)
+          dispatchEvent(new CustomEvent(OUTCOME, { detail: { text: `${name} — ${text}`, level } }));
       };
+      const end = follow();
+      let isDone = false;
       try {
-        const isDone = (await action()) !== false;
-        if (!isDone) tell(t('common.unsavedChanges')); // its question has gone with the view
-        return isDone;
+        isDone = (await action(asked)) !== false;
+        if (!isDone)
+          tell(t('common.unsavedChanges')); // its question has gone with the view
+        else if (isLetGo()) tell(t('adminTools.saved'), 'info');
       } catch (failure) {
-        if (isImportCancelledError(failure)) return false;
+        if (isImportCancelledError(failure) || isTakenBackError(failure)) return false;
         const text = errorText(failure) || failureText;
         setError(text);
         tell(text);
-        return false;
       } finally {
-        letGo();
+        end(isDone);
+        letWindowGo();
         const next = waiting.current.shift();
         if (!next) {
           waiting.current = undefined;
           setBusy(false);
         } else next();
       }
+      return isDone;
     },
-    [holdsWindow, about, page],
+    [asked, follow, isLetGo, holdsWindow, about, page],
   );
   const run = useCallback(
-    (action: () => Promise<unknown>, failureText = ''): Promise<boolean> => {
+    (action: (asked: Asked) => Promise<unknown>, failureText = ''): Promise<boolean> => {
       const done = begin(action, failureText);
       underWay.add(done);
       void done.finally(() => underWay.delete(done));
@@ -87,7 +122,9 @@ export function useAction(firstError = '', { holdsWindow = false, about = '' } =
     },
     [begin],
   );
-  /** For its end: closes the window, unless that has been opened on something else meanwhile. */
-  const leave = useCallback(async () => void (isShown.current && (await leaveWindow())), []);
-  return { busy, error, setError, run, leave };
+  /** For its end: closes the window or the form, unless that has been closed or opened anew meanwhile. */
+  const leave = useCallback(async (close: () => unknown = leaveWindow) => {
+    if (isShown.current) await close();
+  }, []);
+  return { busy, isSent, error, setError, run, letGo, leave };
 }

@@ -1,14 +1,13 @@
+import type { Asked } from '../contract';
 import { useAction } from './use-action';
 
-/** For a window that sends one thing and is done. `onDone` is called when that was sent. */
-export function useSending(onDone: () => void) {
-  const action = useAction('', { holdsWindow: true });
+/** For a window that sends one thing, written at `place`, and is done. */
+export function useSending(place: string) {
+  const action = useAction('', { holdsWindow: true, place });
   return {
     ...action,
-    async send(work: () => Promise<unknown>): Promise<void> {
-      if (!(await action.run(work))) return;
-      onDone();
-      await action.leave();
+    async send(work: (asked: Asked) => Promise<unknown>): Promise<void> {
+      if (await action.run(work)) await action.leave();
     },
   };
 }

@@ -180,8 +180,8 @@ test('an action waits for the one before it, and a window that goes with its con
   onTestFinished(() => void (location.hash = ''));
   location.hash = '#channel-files?connectionId=b';
   document.title = 'Files: “Lobby”';
-  const told: string[] = [];
-  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent<string>).detail), { once: true });
+  const told: unknown[] = [];
+  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail), { once: true });
   answerAsServer();
   closeWithPinnedConnection();
   const { result } = renderHook(() => useAction());
@@ -195,7 +195,7 @@ test('an action waits for the one before it, and a window that goes with its con
   await act(async () => first.give(null));
   expect([next.mock.calls.length, result.current.busy, backEnd.windowOperations]).toEqual([1, true, []]);
   await act(async () => second.give(Promise.reject(new Error('song 18 was not uploaded'))));
-  expect(told).toEqual(['Files: “Lobby” — song 18 was not uploaded']);
+  expect(told).toEqual([{ text: 'Files: “Lobby” — song 18 was not uploaded', level: 'error' }]);
   expect(backEnd.windowOperations).toContain('close');
 });
 

@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/errand.hpp"
 #include "session/own_state.hpp"
 
 namespace orvane_yorn {
@@ -40,11 +41,17 @@ Later<Result<Rows>> Ctx::ask(link::Command command, Loop::Time patience) const
 {
     if (!connected_tab())
         return Later<Result<Rows>>(not_connected());
-    if (command.name == "clientupdate")
-        return session::tell_server(*tab, command.parameters);
+    if (errand && errand->is_taken_back())
+        return Later<Result<Rows>>(fail(verbatim("taken-back")));
+    if (errand)
+        errand->take_in(command);
     if (command.gather.empty())
         command.gather = {command.name, "notify" + command.name};
-    return tab->ask(std::move(command), patience);
+    Later<Result<Rows>> answer = command.name == "clientupdate" ? session::update_self(*tab, std::move(command))
+                                                                : tab->ask(std::move(command), patience);
+    if (errand)
+        errand->follow(answer);
+    return answer;
 }
 
 void Ctx::emit(std::string channel, const json& argument) const

@@ -6,6 +6,7 @@
 namespace orvane_yorn {
 
 class App;
+class Errand;
 using session::Tab;
 using session::TabRef;
 
@@ -23,6 +24,7 @@ struct Ctx {
     App* app;
     TabRef tab; // found once, when the call came in; null when there is none
     std::string window; // the caller's label
+    std::shared_ptr<Errand> errand; // of the form that has called; null when nobody can take the call back
 
     // The call's tab, while it is connected.
     Result<TabRef> connected_tab() const;

@@ -2,6 +2,7 @@
 
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
+#include "features/errand.hpp"
 #include "features/windows/windows.hpp"
 
 namespace orvane_yorn::ipc {
@@ -58,11 +59,12 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     if (found == router.handlers.end())
         co_return unhandled(router, channel);
     const CommandHandler handler = found->second;
-    const Ctx ctx{app, tab_of_call(*app, window, payload), window};
+    const Ctx ctx{app, tab_of_call(*app, window, payload), window, errand_named(*app, text(payload, "errand"))};
     if (is_of_past_visit(*app, window, ctx.tab, payload))
         co_return fail("error.visitOver");
-    if (payload.is_object())
-        payload.erase("visit"); // some handlers pass on all that they don't know
+    if (payload.is_object()) // some handlers pass on all that they don't know
+        for (const char* name : {"visit", "errand"})
+            payload.erase(name);
     try {
         co_return co_await handler(ctx, std::move(payload));
     } catch (const std::exception& problem) {

@@ -57,6 +57,8 @@ struct Command {
     // Asked before each sending. Once it isn't wanted any more, since a newer one says something else, it counts as
     // done.
     std::function<bool()> is_wanted = {};
+    // Told true when it leaves, and false when the server has refused it for its pace: then it waits as before.
+    std::function<void(bool)> on_way = {};
 };
 
 // name a=1 return_code=yorn-7|a=2 -flag

@@ -92,6 +92,8 @@ void CommandQueue::send_now(Place place, Entry entry)
     pace.lately.push_back({place, now});
     if (command.can_wait)
         pace.next_in_passing = now + 5000ms / int(most_now());
+    if (command.on_way)
+        command.on_way(true);
     const Loop::Time patience = entry.patience;
     auto answered = [this, place, entry = std::move(entry)](Result<Rows> answer) {
         take_answer(place, entry, std::move(answer));
@@ -105,6 +107,8 @@ void CommandQueue::take_answer(Place place, const Entry& entry, Result<Rows> ans
         sent.is_answered |= sent.place == place;
     if (!answer && is_flooding(answer.error())) {
         slow_down(answer.error());
+        if (entry.command.on_way)
+            entry.command.on_way(false);
         waiting.emplace(place, entry);
     } else {
         try_more();

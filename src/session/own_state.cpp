@@ -32,30 +32,29 @@ Task<> tell(TabRef tab, link::Command command, Later<Result<Rows>>::Giver give)
     }
 }
 
-Later<Result<Rows>> begin_to_tell(Tab& tab, link::Parameters properties, bool is_by_itself)
+} // namespace
+
+Later<Result<Rows>> update_self(Tab& tab, link::Command command)
 {
-    const std::string about = properties.front().first;
+    const std::string about = command.parameters.front().first;
     auto& newest = tab.part<Told>().newest;
-    link::Command command{.name = "clientupdate",
-                          .parameters = std::move(properties),
-                          .is_by_itself = is_by_itself,
-                          .is_wanted = [&newest, about, mine = ++newest[about]] { return newest.at(about) == mine; }};
+    command.is_wanted = [&newest, about, mine = ++newest[about], is_wanted = std::move(command.is_wanted)] {
+        return newest.at(about) == mine && (!is_wanted || is_wanted());
+    };
     Later<Result<Rows>> answer;
     // The directory's task: whoever waits gets an answer after the tab has been closed, too.
     tab.directory.tasks.spawn(tell(tab.shared_from_this(), std::move(command), answer.giver()));
     return answer;
 }
 
-} // namespace
-
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties)
 {
-    return begin_to_tell(tab, std::move(properties), false);
+    return update_self(tab, {"clientupdate", std::move(properties)});
 }
 
 Later<Result<Rows>> tell_unasked(Tab& tab, link::Parameters properties)
 {
-    return begin_to_tell(tab, std::move(properties), true);
+    return update_self(tab, {.name = "clientupdate", .parameters = std::move(properties), .is_by_itself = true});
 }
 
 Task<> tell_away(TabRef tab)

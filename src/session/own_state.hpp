@@ -4,8 +4,10 @@
 // What a server is to know of its user: muted, away, recording, nickname, badges, …
 namespace orvane_yorn::session {
 
-// Says these properties ("clientupdate"), as the user wants it. What is said later of the first of them takes their
-// place. That the user is muted, away or recording is said until the server takes it.
+// Sends a "clientupdate". What is said later of its first property takes its place. That the user is muted, away or
+// recording is said until the server takes it.
+Later<Result<Rows>> update_self(Tab& tab, link::Command command);
+// Says these properties, as the user wants it.
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
 // The same of the program's own accord: nobody is told when the server refuses it.
 Later<Result<Rows>> tell_unasked(Tab& tab, link::Parameters properties);

@@ -49,9 +49,9 @@ export async function askNickname({ send, ...more }: Partial<PromptRequest> = {}
     label: t('nicknamePrompt.nickname'),
     placeholder: t('nicknamePrompt.placeholder'),
     maxLength: LONGEST_NICKNAME,
-    async send(text) {
+    async send(text, asked) {
       if (isPlaceholderNickname(text)) throw new Error(t('nicknamePrompt.errorRequired'));
-      await send?.(text);
+      await send?.(text, asked);
     },
     signal: UNTIL_ANSWERED,
     ...more,

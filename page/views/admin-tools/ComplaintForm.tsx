@@ -1,11 +1,13 @@
 import { t } from '../../i18n';
 import { TextArea } from '../../ui';
-import { useServerForm } from '../../window/connection';
+import { useServerPlace } from '../../window/connection';
+import { useForm } from '../../window/drafts';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
 export function ComplaintForm({ target: { db, name } }: ToolProps) {
-  const [message, setMessage] = useServerForm<string>(['complaint', db], '');
+  const place = useServerPlace(['complaint', db]);
+  const [message, setMessage] = useForm<string>(place, '');
   return (
     <SendForm
       label={t('adminTools.complaintAbout')}
@@ -13,8 +15,10 @@ export function ComplaintForm({ target: { db, name } }: ToolProps) {
       hint={t('adminTools.complaintHint')}
       submitLabel={t('adminTools.submitComplaint')}
       ready={Boolean(db && message.trim())}
-      onDone={() => setMessage('')}
-      send={(call) => call('connection:add-complaint', { targetDatabaseId: db!, message: message.trim() })}
+      place={place}
+      send={(call, asked) =>
+        call('connection:add-complaint', { targetDatabaseId: db!, message: message.trim(), ...asked })
+      }
     >
       <TextArea
         autoFocus

@@ -1,13 +1,15 @@
 import { t } from '../../i18n';
 import { TextArea, TextField } from '../../ui';
-import { useServerForm } from '../../window/connection';
+import { useServerPlace } from '../../window/connection';
+import { useForm } from '../../window/drafts';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
 const EMPTY = { subject: '', message: '' };
 
 export function MessageForm({ target: { uid, name } }: ToolProps) {
-  const [typed, setTyped] = useServerForm(['offline-message', uid], EMPTY);
+  const place = useServerPlace(['offline-message', uid]);
+  const [typed, setTyped] = useForm(place, EMPTY);
   const [subject, message] = [typed.subject.trim(), typed.message.trim()];
   return (
     <SendForm
@@ -15,8 +17,10 @@ export function MessageForm({ target: { uid, name } }: ToolProps) {
       name={name || uid}
       submitLabel={t('adminTools.sendMessage')}
       ready={Boolean(uid && subject && message)}
-      onDone={() => setTyped(EMPTY)}
-      send={(call) => call('connection:send-offline-message', { recipientUid: uid!, subject, message })}
+      place={place}
+      send={(call, asked) =>
+        call('connection:send-offline-message', { recipientUid: uid!, subject, message, ...asked })
+      }
     >
       <TextField
         autoFocus

@@ -1,6 +1,7 @@
 import '../shared/shared.css';
 import type { ReactNode } from 'react';
 import { closeWindow } from '../../bridge';
+import type { Asked } from '../../contract';
 import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
 import { useSending } from '../../window/use-sending';
@@ -13,29 +14,37 @@ interface Props {
   hint?: string;
   submitLabel: string;
   ready: boolean;
-  send(call: ConnectionCall): Promise<unknown>;
-  /** Called when it was sent. */
-  onDone(): void;
+  send(call: ConnectionCall, asked: Asked): Promise<unknown>;
+  /** Where what is written is kept. */
+  place: string;
   children: ReactNode;
 }
 
 /** A window that sends one thing about somebody and is done. */
-export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
+export function SendForm({ label, name, hint, submitLabel, ready, send, place, children }: Props) {
   const { call, connected } = useWindowConnection();
-  const sending = useSending(onDone);
-  const { busy, error } = sending;
+  const sending = useSending(place);
+  const { busy, isSent, error } = sending;
   const submit = () =>
     ready &&
     connected &&
-    sending.send(async () => {
-      await send(call);
+    sending.send(async (asked) => {
+      await send(call, asked);
       logSaved();
     });
   return (
     <WindowLayout
       className="admin-form"
       onSubmit={submit}
-      footer={<FormButtons label={submitLabel} busy={busy} ready={ready && connected} onCancel={closeWindow} />}
+      footer={
+        <FormButtons
+          label={submitLabel}
+          busy={busy}
+          isSent={isSent}
+          ready={ready && connected}
+          onCancel={closeWindow}
+        />
+      }
     >
       <div>
         <span className="yorn-hint">{label}</span>

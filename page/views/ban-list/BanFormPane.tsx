@@ -2,8 +2,8 @@ import type { BanEntry } from '../../contract';
 import { t } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
 import { Form, FormButtons, Notice, Row, TextArea, TextField } from '../../ui';
-import { type ConnectionCall, useServerForm } from '../../window/connection';
-import { giveUp } from '../../window/drafts';
+import { type ConnectionCall, useServerPlace } from '../../window/connection';
+import { giveUp, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -21,31 +21,33 @@ interface Props {
 
 export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const stored = formOf(ban);
-  const [form, setForm] = useServerForm(['ban', ban?.banId, ban?.created], stored);
-  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const place = useServerPlace(['ban', ban?.banId, ban?.created]);
+  const [form, setForm] = useForm(place, stored);
+  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, place });
 
   async function submit() {
-    const saved = await run(async () => {
+    const saved = await run(async (asked) => {
       const record = recordOf(form);
       if (!record) throw new Error(t('banList.required'));
+      const wanted = { ...record, ...asked };
       await sparingOwnAddress<unknown>(
         (more) =>
           ban
-            ? call('connection:edit-ban', { banId: ban.banId, created: ban.created, ...record, ...more })
-            : call('connection:add-ban', { ...record, ...more }),
+            ? call('connection:edit-ban', { banId: ban.banId, created: ban.created, ...wanted, ...more })
+            : call('connection:add-ban', { ...wanted, ...more }),
         t('banList.ownAddress'),
         left,
       );
     });
     if (!saved) return;
-    setForm(stored);
     onSaved();
+    await leave(onClose);
   }
 
-  function cancel() {
-    if (busy) return;
+  async function cancel() {
+    if (!(await letGo())) return;
     giveUp();
-    onClose();
+    await leave(onClose);
   }
 
   return (
@@ -80,7 +82,13 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
       </fieldset>
       <Notice kind="error">{error}</Notice>
       <Row>
-        <FormButtons label={ban ? t('common.save') : t('banList.ban')} busy={busy} danger={!ban} onCancel={cancel} />
+        <FormButtons
+          label={ban ? t('common.save') : t('banList.ban')}
+          busy={busy}
+          isSent={isSent}
+          danger={!ban}
+          onCancel={cancel}
+        />
       </Row>
     </Form>
   );

@@ -103,11 +103,6 @@ export default function BanListWindow() {
     await bans.reload();
   }
 
-  function saved() {
-    setForm(undefined);
-    void bans.reload();
-  }
-
   const detail = form ? (
     <BanFormPane
       key={form === 'add' ? form : form.banId}
@@ -115,7 +110,7 @@ export default function BanListWindow() {
       call={call}
       left={left}
       onClose={() => setForm(undefined)}
-      onSaved={saved}
+      onSaved={bans.reload}
     />
   ) : selected ? (
     <BanDetail

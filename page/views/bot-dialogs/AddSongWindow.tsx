@@ -3,8 +3,9 @@ import { t } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, EmptyState, FormButtons, Notice, Spacer, TextField, WindowLayout } from '../../ui';
-import { useServerForm, useWindowConnection } from '../../window/connection';
+import { useServerPlace, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
+import { useForm } from '../../window/drafts';
 import { tell } from '../../window/tell';
 import { useSending } from '../../window/use-sending';
 import { useEscapeClosesWindow } from '../../window/use-window';
@@ -12,16 +13,17 @@ import { useEscapeClosesWindow } from '../../window/use-window';
 export default function AddSongWindow() {
   const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
-  const [typed, setTyped] = useServerForm<string>(['song', botId], '');
+  const place = useServerPlace(['song', botId]);
+  const [typed, setTyped] = useForm<string>(place, '');
   const url = typed.trim();
-  const { busy, error, run, send, leave } = useSending(() => setTyped(''));
+  const { busy, isSent, error, run, send, leave } = useSending(place);
   useEscapeClosesWindow();
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
 
   const add = () =>
-    send(async () => {
-      await call('bot:add-song', { botId, botDatabaseId, url });
+    send(async (asked) => {
+      await call('bot:add-song', { botId, botDatabaseId, url, ...asked });
       tell(BOT_CHANGED, null);
     });
 
@@ -45,7 +47,7 @@ export default function AddSongWindow() {
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />
-          <FormButtons label={t('common.ok')} busy={busy} ready={url !== ''} onCancel={closeWindow} />
+          <FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={url !== ''} onCancel={closeWindow} />
         </>
       }
     >

@@ -1,13 +1,14 @@
 import './channel-description.css';
 import { useLayoutEffect, useRef } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
-import type { ChannelDescriptionWindowState } from '../../contract';
+import type { Asked, ChannelDescriptionWindowState } from '../../contract';
 import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { rewrite } from '../../lib/undo';
-import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
+import { Button, EmptyState, FormButtons, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, useServerForm, useWindowConnection } from '../../window/connection';
+import { type ConnectionCall, useServerPlace, useWindowConnection } from '../../window/connection';
+import { useForm } from '../../window/drafts';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -52,9 +53,10 @@ function Editor({ state, loading }: EditorProps) {
   const { channelId, connectionId, mode, name, source } = state;
   const isInForm = mode === 'form';
   const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId, name];
-  const [text, setText] = useServerForm(about, state.initialDescription);
+  const place = useServerPlace(about);
+  const [text, setText] = useForm(place, state.initialDescription);
   const { call, connected } = useWindowConnection();
-  const { busy, error, run, leave } = useAction('', { holdsWindow: true });
+  const { busy, isSent, error, run, leave } = useAction('', { holdsWindow: true, place });
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
   const coloured = useRef<{ before: Selected; text: string }>();
@@ -92,12 +94,10 @@ function Editor({ state, loading }: EditorProps) {
     show(after);
   }
 
-  const giveUp = () => setText(state.initialDescription);
-
   /** Whether the form that asked for the text has taken it: then the program closes this window before it answers. */
   async function giveToForm(): Promise<boolean> {
     let isTaken = false;
-    giveUp();
+    setText(state.initialDescription);
     try {
       isTaken = (await orvaneInvoke('app:apply-channel-description', { description: text, source, channelId })).ok;
     } finally {
@@ -107,17 +107,16 @@ function Editor({ state, loading }: EditorProps) {
   }
 
   /** False when the user would rather keep what somebody else has written. */
-  async function save(): Promise<boolean> {
+  async function save(asked: Asked): Promise<boolean> {
     if (!channelId) throw new Error(isInForm ? t('channelDescription.formGone') : 'channelId required');
     if (!(await mayReplace(call, state))) return false;
-    await call('connection:edit-channel', { channelId, description: text });
-    giveUp();
+    await call('connection:edit-channel', { channelId, description: text, ...asked });
     await clearPreview();
     return true;
   }
 
   async function submit() {
-    const isSaved = await run(async () => !(isInForm && (await giveToForm())) && save());
+    const isSaved = await run(async (asked) => !(isInForm && (await giveToForm())) && save(asked));
     if (isSaved) await leave();
   }
 
@@ -131,6 +130,7 @@ function Editor({ state, loading }: EditorProps) {
   return (
     <WindowLayout
       className="description-editor"
+      onSubmit={submit}
       header={
         <div className="yorn-row" role="toolbar" aria-label={t('channelDescription.formatting')}>
           {TAGS.map(([tag, name]) => (
@@ -169,12 +169,13 @@ function Editor({ state, loading }: EditorProps) {
             </Button>
           )}
           <Spacer />
-          <Button disabled={busy} onClick={close}>
-            {t('common.cancel')}
-          </Button>
-          <Button variant="primary" disabled={busy || loading || (!isInForm && !connected)} onClick={submit}>
-            {busy ? t('channelDescription.applying') : t('common.apply')}
-          </Button>
+          <FormButtons
+            label={t(busy ? 'channelDescription.applying' : 'common.apply')}
+            busy={busy}
+            isSent={isSent}
+            ready={!loading && (isInForm || connected)}
+            onCancel={close}
+          />
         </>
       }
     >

@@ -18,26 +18,27 @@ const SIZE = { width: 820, height: 560 };
 const TABS = ['standard', 'audio', 'permissions', 'advanced'] as const;
 type TabName = (typeof TABS)[number];
 
-/** Pointed at another channel, the window starts over; opened again on the same one, it keeps what was typed. */
+/** Opened again, the window starts over, with what was typed and not sent. */
 export default function ChannelEditWindow() {
-  const { hash } = useOpening();
+  const { number } = useOpening();
   useEffect(() => {
     orvaneSend('app:resize-current-window', SIZE);
     document.documentElement.classList.add('channel-edit-page');
     return () => document.documentElement.classList.remove('channel-edit-page');
   }, []);
-  return <ChannelEditor key={hash} />;
+  return <ChannelEditor key={number} />;
 }
 
 interface FooterProps {
   channel: Channel;
   busy: boolean;
+  isSent: boolean;
   ready: boolean;
   onApply(): void;
   onCancel(): void;
 }
 
-function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
+function Footer({ channel, busy, isSent, ready, onApply, onCancel }: FooterProps) {
   const { parent, loaded, draft, isNew, name } = channel;
   const hint = parent
     ? t('channelEdit.below', { name: channelLabel(parent) })
@@ -52,7 +53,7 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
         <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name] ?? `channelEdit.field.${name}`))} />
       )}
       <Spacer />
-      <FormButtons label={t('common.ok')} busy={busy} ready={ready && name !== ''} onCancel={onCancel}>
+      <FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={ready && name !== ''} onCancel={onCancel}>
         {!isNew && (
           <Button disabled={!ready || !draft.changed || !name} onClick={onApply}>
             {t('common.apply')}
@@ -67,7 +68,7 @@ function ChannelEditor() {
   const channel = useChannel();
   const { isNew, givenName, name, draft, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');
-  const { busy, error, setError, run, leave } = useAction('', { holdsWindow: true });
+  const { busy, isSent, error, setError, run, leave } = useAction('', { holdsWindow: true, place: draft.place });
 
   const server = useServerInfo();
   const { data: properties } = useConnectionLoader((call) => call('connection:get-editable-server-properties'));
@@ -82,9 +83,9 @@ function ChannelEditor() {
   useEffect(() => setError(''), [typed, setError]);
 
   const save = () =>
-    run(async () => {
+    run(async (asked) => {
       if (!name) throw new Error(t('channelEdit.nameRequired'));
-      return isNew ? create(channel) : change(channel);
+      return isNew ? create(channel, asked) : change(channel, asked);
     });
 
   async function apply() {
@@ -92,9 +93,7 @@ function ChannelEditor() {
   }
 
   async function saveAndClose() {
-    if (!ready || !(await save())) return;
-    if (isNew) draft.reset();
-    await leave();
+    if (ready && (await save())) await leave();
   }
 
   // Only the server knows the description and the powers: before its answer they look empty.
@@ -112,7 +111,9 @@ function ChannelEditor() {
           tabs={TABS.map((id) => ({ id, label: t(`channelEdit.tab.${id}`) }))}
         />
       }
-      footer={<Footer channel={channel} busy={busy} ready={ready} onApply={apply} onCancel={closeWindow} />}
+      footer={
+        <Footer channel={channel} busy={busy} isSent={isSent} ready={ready} onApply={apply} onCancel={closeWindow} />
+      }
     >
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}
       <Notice kind="error">{error || loaded.error}</Notice>

@@ -1,6 +1,7 @@
 // The channel that the window is about.
 import { useRef } from 'react';
 import { errorText, isRefusal } from '../../bridge/errors';
+import type { Asked } from '../../contract';
 import { t } from '../../i18n';
 import { isSame, only } from '../../lib/compare';
 import { channelNodes, findNode } from '../../services/tree/nodes';
@@ -68,12 +69,15 @@ export function useChannel() {
  * Without the needed powers a new channel is open to everybody: then it isn't done, and what it lacks follows with the
  * next try. A server that doesn't answer in time may have made it all the same.
  */
-export async function create({ draft, name, siblings, parentChannelId, made, loaded }: Channel): Promise<void> {
+export async function create(
+  { draft, name, siblings, parentChannelId, made, loaded }: Channel,
+  asked: Asked,
+): Promise<void> {
   const { call } = loaded.connection;
   const wanted = { ...draft.value, name };
   if (!made.current) {
     try {
-      await call('connection:create-channel', { ...form.requestOf(wanted, true), name, parentChannelId });
+      await call('connection:create-channel', { ...form.requestOf(wanted, true), name, parentChannelId, ...asked });
       return;
     } catch (error) {
       const known = new Set(siblings.map(({ channelId }) => channelId));
@@ -92,14 +96,14 @@ export async function create({ draft, name, siblings, parentChannelId, made, loa
   );
   if (Object.keys(missing).length === 0) return;
   try {
-    await call('connection:edit-channel', { ...missing, channelId });
+    await call('connection:edit-channel', { ...missing, channelId, ...asked });
   } catch (error) {
     throw new Error(`${t('channelEdit.madeOpen', { name })}\n${errorText(error)}`);
   }
 }
 
 /** False when the user would rather keep what somebody else has written. */
-export async function change(channel: Channel): Promise<boolean> {
+export async function change(channel: Channel, asked: Asked): Promise<boolean> {
   const { draft, channelId, meant, name } = channel;
   const { call, left } = channel.loaded.connection;
   const sent = draft.changes;
@@ -118,7 +122,7 @@ export async function change(channel: Channel): Promise<boolean> {
   for (const field of ['topic', 'description'] as const) {
     if (field in record && !(await mayReplaceText(draft.before[field], now?.[field], left))) return false;
   }
-  await call('connection:edit-channel', { channelId, ...record });
+  await call('connection:edit-channel', { channelId, ...record, ...asked });
   meant.current = record.name ?? meant.current;
   draft.saved(sent);
   return true;

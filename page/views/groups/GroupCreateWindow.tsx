@@ -1,7 +1,8 @@
 import { closeWindow } from '../../bridge';
 import { t } from '../../i18n';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
-import { useServerForm } from '../../window/connection';
+import { useServerPlace } from '../../window/connection';
+import { useForm } from '../../window/drafts';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useSending } from '../../window/use-sending';
@@ -12,15 +13,16 @@ const EMPTY = { name: '', type: 'normal' as keyof typeof TYPES, template: '0' };
 
 export default function GroupCreateWindow() {
   const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
-  const [{ name, type, template }, setForm] = useServerForm(['group', target], EMPTY);
+  const place = useServerPlace(['group', target]);
+  const [{ name, type, template }, setForm] = useForm(place, EMPTY);
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
-  const { busy, error, send } = useSending(() => setForm(EMPTY));
+  const { busy, isSent, error, send } = useSending(place);
   useWindow(t('permissionGroup.createTitle'));
   useRoomForForm(error || groups.error);
 
   const create = () =>
-    send(async () => {
+    send(async (asked) => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       const templateGroupId = Number(template);
       await call('permissions:create-group', {
@@ -28,13 +30,16 @@ export default function GroupCreateWindow() {
         name: name.trim(),
         type: TYPES[type],
         ...(templateGroupId > 0 && { templateGroupId }),
+        ...asked,
       });
     });
 
   return (
     <WindowLayout
       onSubmit={create}
-      footer={<FormButtons label={t('common.create')} busy={busy} ready={connected} onCancel={closeWindow} />}
+      footer={
+        <FormButtons label={t('common.create')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow} />
+      }
     >
       <p className="yorn-hint">
         {t(target === 'channel' ? 'permissionGroup.createHintChannel' : 'permissionGroup.createHintServer')}

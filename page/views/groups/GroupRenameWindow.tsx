@@ -2,7 +2,8 @@ import { closeWindow } from '../../bridge';
 import { t } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { FormButtons, joined, Notice, TextField, WindowLayout } from '../../ui';
-import { useServerForm, useWindowConnection } from '../../window/connection';
+import { useServerPlace, useWindowConnection } from '../../window/connection';
+import { useForm } from '../../window/drafts';
 import { useOpening } from '../../window/route';
 import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
@@ -12,23 +13,27 @@ export default function GroupRenameWindow() {
   const target = query.get('target') === 'channel' ? 'channel' : 'server';
   const groupId = positiveInteger(query.get('groupId') ?? undefined);
   const oldName = query.get('name') ?? '';
-  const [name, setName] = useServerForm(['group', target, groupId], oldName);
+  const place = useServerPlace(['group', target, groupId]);
+  const [name, setName] = useForm(place, oldName);
   const { call, connected } = useWindowConnection();
-  const { busy, error, send } = useSending(() => setName(oldName));
+  const { busy, isSent, error, send } = useSending(place);
   useWindow(t('permissionGroup.renameTitle'));
   useRoomForForm(error);
 
   const rename = () =>
-    send(async () => {
+    send(async (asked) => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
-      await call('permissions:rename-group', { target, groupId, name: name.trim(), seen: oldName || undefined });
+      const seen = oldName || undefined;
+      await call('permissions:rename-group', { target, groupId, name: name.trim(), seen, ...asked });
     });
 
   return (
     <WindowLayout
       onSubmit={rename}
-      footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={closeWindow} />}
+      footer={
+        <FormButtons label={t('common.rename')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow} />
+      }
     >
       <p className="yorn-hint">{joined(oldName, groupId && `#${groupId}`)}</p>
       <Notice kind="error">{error}</Notice>

@@ -12,20 +12,25 @@ function FirstAdmin({ connectionId }: { connectionId: string }) {
   const { t } = useI18n();
   const action = useAction('', { about: t('privilegeKey.useTitle') });
   const at = visitOf(connectionId);
-  const typing = useRedeeming(action, (token) => orvaneInvoke('connection:use-privilege-key', { token, ...at }));
+  const typing = useRedeeming(action, (token, asked) =>
+    orvaneInvoke('connection:use-privilege-key', { token, ...at, ...asked }),
+  );
   const close = () => mainStore().dismissPrivilegeKeyPrompt(connectionId);
+  const cancel = async () => (await action.letGo()) && close();
   return (
     <Modal
       title={t('privilegeKey.useTitle')}
       icon="client-permission_server_groups"
       width={500}
-      onClose={close}
-      onSubmit={async () => (await typing.redeem()) && close()}
+      onClose={cancel}
+      onSubmit={async () => (await typing.redeem()) && action.leave(close)}
       footer={
         <FormButtons
           label={t(action.busy ? 'common.loading' : 'privilegeKey.redeem')}
-          ready={!action.busy && typing.token.trim() !== ''}
-          onCancel={close}
+          busy={action.busy}
+          isSent={action.isSent}
+          ready={typing.token.trim() !== ''}
+          onCancel={cancel}
         />
       }
     >

@@ -69,8 +69,8 @@ export async function requestTalkPower(): Promise<void> {
     maxLength: 2000,
     place: draftPlaceAt(at, 'talk-power'),
     signal: serverLeft(),
-    send: (message) =>
-      orvaneInvoke('connection:request-talk-power', { message, ...at }).catch((error) => {
+    send: (message, asked) =>
+      orvaneInvoke('connection:request-talk-power', { message, ...at, ...asked }).catch((error) => {
         throw new Error(refusalText('b_client_request_talker', error));
       }),
   });

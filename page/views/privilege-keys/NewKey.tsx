@@ -1,13 +1,11 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { t } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { Button, Facts, Form, FormButtons, Notice, Row, Select, TextField } from '../../ui';
-import { type ConnectionCall, useServerForm } from '../../window/connection';
-import { giveUp } from '../../window/drafts';
+import { type ConnectionCall, useServerPlace } from '../../window/connection';
+import { giveUp, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
-
-const EMPTY = { chosen: 0, description: '' };
 
 interface Props {
   call: ConnectionCall;
@@ -17,27 +15,28 @@ interface Props {
 }
 
 export function NewKey({ call, groups, onCreated, onClose }: Props) {
-  const { busy, error, run } = useAction('', { holdsWindow: true });
-  const [{ chosen, description }, setForm] = useServerForm(['privilege-key'], EMPTY);
+  // The group that is shown at first stays, whichever comes first later.
+  const first = useRef<number>();
+  first.current ??= (groups.find(isNormalGroup) ?? groups.at(0))?.id;
+  const place = useServerPlace(['privilege-key']);
+  const [{ groupId, description }, setForm] = useForm(place, { groupId: first.current ?? 0, description: '' });
+  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, place });
   const [created, setCreated] = useState<{ token: string; group: string }>();
-  const groupId = chosen || (groups.find(isNormalGroup) ?? groups.at(0))?.id;
 
   async function submit() {
-    const done = await run(async () => {
+    const done = await run(async (asked) => {
       if (!groupId) throw new Error(t('privilegeKey.selectGroup'));
-      const wanted = { type: 0, groupId, channelId: 0, description: description.trim() };
+      const wanted = { type: 0, groupId, channelId: 0, description: description.trim(), ...asked };
       const { token } = await call('connection:create-privilege-key', wanted);
       setCreated({ token, group: groups.find(({ id }) => id === groupId)?.name ?? `#${groupId}` });
     });
-    if (!done) return;
-    setForm(EMPTY);
-    await onCreated();
+    if (done) await onCreated();
   }
 
-  function cancel() {
-    if (busy) return;
+  async function cancel() {
+    if (!(await letGo())) return;
     giveUp();
-    onClose();
+    await leave(onClose);
   }
 
   if (created)
@@ -73,8 +72,8 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
             ? groups.map(({ id, name }) => ({ value: String(id), label: name }))
             : [{ value: '', label: t('privilegeKey.noGroups') }]
         }
-        value={String(groupId ?? '')}
-        onChange={(id) => setForm({ chosen: Number(id) })}
+        value={String(groupId || '')}
+        onChange={(id) => setForm({ groupId: Number(id) })}
       />
       <TextField
         label={t('privilegeKey.description')}
@@ -86,7 +85,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
       />
       <Notice kind="error">{error}</Notice>
       <Row>
-        <FormButtons label={t('privilegeKey.create')} busy={busy} onCancel={cancel} />
+        <FormButtons label={t('privilegeKey.create')} busy={busy} isSent={isSent} onCancel={cancel} />
       </Row>
     </Form>
   );

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { isPrivilegeKeyInvalidError } from '../../bridge/errors';
+import type { Asked } from '../../contract';
 import { t } from '../../i18n';
 import { Button, Row, TextField } from '../../ui';
 import type { useAction } from '../../window/use-action';
@@ -7,7 +8,7 @@ import type { useAction } from '../../window/use-action';
 /** The typed key, and how it is sent. The form around it has the buttons. */
 export function useRedeeming(
   action: ReturnType<typeof useAction>,
-  send: (token: string) => Promise<unknown>,
+  send: (token: string, asked: Asked) => Promise<unknown>,
   given = '',
 ) {
   const [token, setToken] = useState(given);
@@ -18,9 +19,9 @@ export function useRedeeming(
       action.setError(t('privilegeKey.enterKey'));
       return false;
     }
-    const done = await action.run(async () => {
+    const done = await action.run(async (asked) => {
       try {
-        await send(token.trim());
+        await send(token.trim(), asked);
       } catch (error) {
         throw isPrivilegeKeyInvalidError(error) ? new Error(t('privilegeKey.invalid')) : error;
       }

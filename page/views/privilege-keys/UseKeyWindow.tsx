@@ -12,16 +12,21 @@ export default function UseKeyWindow() {
   const { id, call } = useWindowConnection();
   const action = useAction('', { holdsWindow: true });
   const { token } = useDialogParams('privilege-key-use');
-  const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }), token);
+  const typing = useRedeeming(
+    action,
+    (token, asked) => call('connection:use-privilege-key', { token, ...asked }),
+    token,
+  );
   useWindow(t('privilegeKey.useTitle'));
   return (
     <WindowLayout
       className="privilege-key-use"
-      onSubmit={async () => (await typing.redeem()) && closeWindow()}
+      onSubmit={async () => (await typing.redeem()) && action.leave()}
       footer={
         <FormButtons
           label={t(action.busy ? 'common.loading' : 'privilegeKey.redeem')}
           busy={action.busy}
+          isSent={action.isSent}
           ready={Boolean(id && typing.token.trim())}
           onCancel={closeWindow}
         />

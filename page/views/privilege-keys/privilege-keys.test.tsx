@@ -25,7 +25,7 @@ test('a new server asks for its key once, while it is shown, says when the key i
   backEnd.answer('connection:use-privilege-key', answer.ask);
   await press('Redeem');
   await press('Cancel');
-  expect(screen.queryByText('Become server admin')).toBeNull();
+  await waitFor(() => expect(screen.queryByText('Become server admin')).toBeNull());
   await act(async () => answer.give(null));
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   await screen.findByText('Become server admin');

@@ -9,10 +9,12 @@ import { useRoomForForm, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { IDENTITY_CREATED } from './profile-list';
 
+const PLACE = draftPlace(null, 'profile');
+
 export default function ProfileCreateWindow() {
   useWindow(t('profileCreate.windowTitle'));
-  const [name, setName] = useForm<string>(draftPlace(null, 'profile'), '');
-  const { busy, error, setError, send } = useSending(() => setName(''));
+  const [name, setName] = useForm<string>(PLACE, '');
+  const { busy, error, setError, send } = useSending(PLACE);
   useRoomForForm(error);
 
   function create() {

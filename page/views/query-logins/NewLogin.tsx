@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CreateQueryResponse } from '../../contract';
+import type { Asked, CreateQueryResponse } from '../../contract';
 import { t } from '../../i18n';
 import { Button, CopyButton, Facts, Form, FormButtons, Notice, Row, TextField } from '../../ui';
 import { useAction } from '../../window/use-action';
@@ -8,25 +8,28 @@ const SHORTEST = 3;
 const LONGEST = 64;
 
 interface NewLoginProps {
-  create(username: string): Promise<CreateQueryResponse>;
+  create(username: string, asked: Asked): Promise<CreateQueryResponse>;
   onCreated(credentials: CreateQueryResponse): void;
   onCancel(): void;
 }
 
 export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
-  const { busy, error, run } = useAction('', { holdsWindow: true });
+  // The password is shown only once.
+  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, isToBeSeen: true });
   const [typed, setTyped] = useState('');
   const username = typed.trim();
 
   const submit = () =>
-    run(async () => {
+    run(async (asked) => {
       if (username.length < SHORTEST || username.length > LONGEST) throw new Error(t('queryManage.invalidUsername'));
-      const { username: name, password } = await create(username);
+      const { username: name, password } = await create(username, asked);
       onCreated({ username: name.trim() || username, password });
     });
 
+  const cancel = async () => (await letGo()) && leave(onCancel);
+
   return (
-    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onCancel()}>
+    <Form className="yorn-stack" onSubmit={submit} onCancel={cancel}>
       <h2>{t('queryManage.createTitle')}</h2>
       <span className="yorn-hint">{t('queryManage.createHint')}</span>
       <TextField
@@ -41,7 +44,13 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
       />
       <Notice kind="error">{error}</Notice>
       <Row>
-        <FormButtons label={t('common.create')} busy={busy} ready={username.length >= SHORTEST} onCancel={onCancel} />
+        <FormButtons
+          label={t('common.create')}
+          busy={busy}
+          isSent={isSent ? undefined : false}
+          ready={username.length >= SHORTEST}
+          onCancel={cancel}
+        />
       </Row>
     </Form>
   );
@@ -50,7 +59,13 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
 /** As long as the password, within limits that don't betray much. */
 const masked = (password: string) => '•'.repeat(Math.max(8, Math.min(24, password.length)));
 
-export function Credentials({ of: { username, password }, onDone }: { of: CreateQueryResponse; onDone(): void }) {
+interface CredentialsProps {
+  of: CreateQueryResponse;
+  server: string;
+  onDone(): void;
+}
+
+export function Credentials({ of: { username, password }, server, onDone }: CredentialsProps) {
   const [shown, setShown] = useState(false);
   return (
     <>
@@ -58,6 +73,7 @@ export function Credentials({ of: { username, password }, onDone }: { of: Create
       <Notice kind="warn">{t('queryManage.copyNow')}</Notice>
       <Facts
         facts={[
+          { label: t('infoPanel.server'), value: server },
           { label: t('queryManage.username'), value: username, code: true, copy: username },
           { label: t('queryManage.password'), value: shown ? password : masked(password), code: true },
         ]}

@@ -23,16 +23,17 @@ export default function QueryLoginsWindow() {
     [],
     { emptiesOnFailure: true },
   );
-  const { call, id: connectionId, visit } = logins.connection;
+  const { call, id: connectionId, visit, tab } = logins.connection;
   const action = useAction('', { holdsWindow: true });
   const [creates, setCreates] = useState(false);
-  const [created, setCreated] = useState<CreateQueryResponse>();
+  /** Whichever server the window shows since. */
+  const [created, setCreated] = useState<{ credentials: CreateQueryResponse; server: string; visit: string }>();
   const [asksFor, setAsksFor] = useState<string>();
   useEffect(() => {
     setCreates(false);
     setAsksFor(undefined);
   }, [visit]);
-  const title = created ? 'credentialsTitle' : creates ? 'createTitle' : 'title';
+  const title = created?.visit === visit ? 'credentialsTitle' : creates ? 'createTitle' : 'title';
   // The password is shown only once, so Escape leaves it there.
   useWindow(t(`queryManage.${title}`), creates || created ? stays : closeWindow);
 
@@ -106,13 +107,13 @@ export default function QueryLoginsWindow() {
       }
       detail={
         created ? (
-          <Credentials of={created} onDone={() => setCreated(undefined)} />
+          <Credentials of={created.credentials} server={created.server} onDone={() => setCreated(undefined)} />
         ) : creates ? (
           <NewLogin
-            create={(username) => call('connection:create-query', { username })}
+            create={(username, asked) => call('connection:create-query', { username, ...asked })}
             onCancel={() => setCreates(false)}
             onCreated={(credentials) => {
-              setCreated(credentials);
+              setCreated({ credentials, server: tab?.label ?? '', visit });
               setCreates(false);
               void logins.reload();
             }}

@@ -106,7 +106,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const [tab, setTab] = useState<TabName>('general');
   const draft = useServerDraft(['server'], properties);
   const { call, connected } = connection;
-  const { busy, error, run, leave } = useAction('', { holdsWindow: true });
+  const { busy, isSent, error, run, leave } = useAction('', { holdsWindow: true, place: draft.place });
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
   const { changed } = draft;
@@ -120,13 +120,14 @@ function Editor({ properties, connection }: { properties: Properties; connection
   }
 
   const save = () =>
-    run(async () => {
+    run(async (asked) => {
       if (!changed) return true;
       const sent = draft.changes;
       const { virtualserver_password: password, ...others } = sent;
       if (password === null) throw new Error(t('common.passwordNotKept'));
       if (!(await mayReplace(sent))) return false;
-      await call('connection:edit-server', { ...others, ...(password && { virtualserver_password: password }) });
+      const changes = { ...others, ...(password && { virtualserver_password: password }) };
+      await call('connection:edit-server', { ...changes, ...asked });
       draft.saved(sent);
       return true;
     });
@@ -150,7 +151,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
         <>
           <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties]))} />
           <ui.Spacer />
-          <ui.FormButtons label={t('common.ok')} busy={busy} ready={connected} onCancel={closeWindow}>
+          <ui.FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow}>
             <ui.Button disabled={busy || !connected || !changed} onClick={save}>
               {t('common.apply')}
             </ui.Button>

@@ -1,6 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
+import type { Asked } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showWindow } from '../../testing/views';
@@ -28,7 +29,11 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await press('Security', 'tab');
   await userEvent.selectOptions(screen.getByLabelText('Voice encryption of channels'), 'Globally on');
   await press('Apply');
+  await waitFor(() => expect(backEnd.sent('connection:edit-server')).toHaveLength(1));
+  const { errand } = backEnd.calls.findLast(({ channel }) => channel === 'connection:edit-server')!.payload as Asked;
+  act(() => backEnd.emit('app:on-errand-sent', { errand, isSent: true }));
   await press('General', 'tab');
+  expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('secret');
   await fillIn('Server name', 'Hall');
   await act(async () => answer.give(null));
   expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('');

@@ -1,9 +1,11 @@
 import './shared.css';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { Asked } from '../../contract';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { giveUp } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
+import { hasRoute } from '../../window/windows';
 import { NotSentYet } from './NotSentYet';
 
 interface Props {
@@ -14,11 +16,12 @@ interface Props {
   ready?: boolean;
   /** Shown for a failure that has no text of its own. */
   failureText: string;
-  act(): Promise<unknown>;
+  /** Names the form, by what it gets, in each call that changes something. */
+  act(asked: Asked): Promise<unknown>;
   onClose(): void;
-  /** It has worked: what was typed has served. */
-  onDone?(): void;
-  /** What the log keeps when it fails after the dialog has gone with its server. */
+  /** Where what is typed is kept. */
+  place?: string;
+  /** What the log says it was about when the dialog is closed before it has ended. */
   written: string;
   /** Why it can't be done any more. */
   obstacle?: string;
@@ -35,13 +38,17 @@ export function ActionDialog({
   failureText,
   act,
   onClose,
-  onDone,
+  place,
   written,
   obstacle,
   children,
 }: Props) {
   const fields = useRef<HTMLFieldSetElement>(null);
-  const { busy, error, run } = useAction('', { about: `${failureText} ${written}` });
+  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+    about: `${title}: ${written}`,
+    place,
+    holdsWindow: hasRoute(),
+  });
 
   // Disabling the fields took the focus from them. Who types on at once must not lose a letter.
   useLayoutEffect(() => {
@@ -52,14 +59,13 @@ export function ActionDialog({
 
   const mayAct = ready && !obstacle;
   async function submit() {
-    const isDone = mayAct && (await run(() => act().then(onDone), failureText));
-    if (isDone && fields.current) onClose(); // else another one may be open by now
+    if (mayAct && (await run(act, failureText))) await leave(onClose);
   }
-  /** What is under way goes on: its failure goes to the log, and what was written waits until it has worked. */
-  const cancel = () => {
-    if (!busy) giveUp();
-    onClose();
-  };
+  async function cancel() {
+    if (!(await letGo())) return;
+    giveUp();
+    await leave(onClose);
+  }
 
   return (
     <Modal
@@ -68,7 +74,14 @@ export function ActionDialog({
       onClose={cancel}
       onSubmit={submit}
       footer={
-        <FormButtons label={busy ? '…' : confirmLabel} ready={mayAct && !busy} onCancel={cancel} danger={danger} />
+        <FormButtons
+          label={busy ? '…' : confirmLabel}
+          busy={busy}
+          isSent={isSent}
+          ready={mayAct}
+          onCancel={cancel}
+          danger={danger}
+        />
       }
     >
       <NotSentYet />

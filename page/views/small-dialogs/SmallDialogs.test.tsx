@@ -1,14 +1,14 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { I18nProvider, setLocale, t } from '../../i18n';
+import { I18nProvider, setLocale } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
-import type { TreeNode } from '../../contract';
+import type { Asked, TreeNode } from '../../contract';
 import { mainStore } from '../../store';
 import { here } from '../../store/access';
 import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
-import { channel, client, homeTree, serverTree, startConnected } from '../../testing/server';
+import { channel, client, homeTree, lateAnswer, serverTree, startConnected } from '../../testing/server';
 import { askForOwnNickname } from '../../menus/client-actions';
 import { ConfirmHost } from '../../ui/confirm';
 import { prompt } from '../../window/prompt';
@@ -74,7 +74,10 @@ test('whoever has left the channel meanwhile is not kicked from the next one', a
     act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree(...rooms) }));
   await inChannels(channel(1, 'Lobby', [client(7, 'Ada')]), channel(2, 'Vault'));
   act(() =>
-    mainStore().openKickRequest({ at: here(), clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada', reasonId: 4 }),
+    mainStore().openKickRequest({
+      ...{ clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' },
+      ...{ reasonId: 4, channelId: 'ch-1', at: here() },
+    }),
   );
   await inChannels(channel(1, 'Lobby'), channel(2, 'Vault', [client(7, 'Ada')]));
   await screen.findByText(/Ada switched .+ Lobby .+ Vault/);
@@ -107,9 +110,70 @@ test('a poke that fails with its connection leaves its text in the log', async (
   act(() => dropRequests());
   await act(async () => fail(new Error('lost')));
   expect(mainStore().eventLog[0]).toMatchObject({
-    text: `${t('poke.failed')} Ada: come at nine — lost`,
+    text: 'Poke: Ada: come at nine — lost',
     level: 'error',
   });
+});
+
+/** A poke that the server answers when the test likes. */
+async function pokeSlowly(text: string) {
+  const answer = lateAnswer();
+  backEnd.answer('connection:poke', answer.ask);
+  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+  await user.keyboard(`${text}{Enter}`);
+  const { errand } = backEnd.calls.findLast(({ channel }) => channel === 'connection:poke')!.payload as Asked;
+  return { ...answer, tell: (isSent: boolean) => act(() => backEnd.emit('app:on-errand-sent', { errand, isSent })) };
+}
+const written = () => screen.getByRole<HTMLInputElement>('textbox').value;
+
+test('"Cancel" takes back what the server has not got, and says nothing of it', async () => {
+  const poke = await pokeSlowly('wake up');
+  backEnd.answer('app:take-back', () => {
+    poke.give(Promise.reject(new Error('taken-back')));
+    return true;
+  });
+  const before = mainStore().eventLog.length;
+  await click('Cancel');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(mainStore().eventLog).toHaveLength(before);
+  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+  expect(written()).toBe('');
+});
+
+test('what has gone out meanwhile cannot be cancelled, only closed', async () => {
+  const poke = await pokeSlowly('wake up');
+  backEnd.answer('app:take-back', false);
+  await click('Cancel');
+  expect(screen.getByRole('dialog')).toBeTruthy();
+  await poke.tell(true);
+  expect(written()).toBe('wake up');
+  await user.click(screen.getByText('Close'));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+});
+
+test.each([
+  ['taken', null, 'Action completed.', ''],
+  ['refused', new Error('no right'), 'no right', 'wake up'],
+])('a poke that is %s late is told by name, and leaves alone what was opened since', async (_, failure, end, kept) => {
+  const first = await pokeSlowly('wake up');
+  await first.tell(true);
+  await user.keyboard('{Escape}');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+  expect([written(), screen.queryByText(/Not sent yet/)]).toEqual(['', null]);
+  await user.keyboard('the sec');
+  await act(async () => first.give(failure ? Promise.reject(failure) : null));
+  await user.keyboard('ond');
+  expect(written()).toBe('the second');
+  expect(mainStore().eventLog[0].text).toBe(`Poke: Kim: wake up — ${end}`);
+
+  await user.keyboard('{Escape}');
+  const next = await pokeSlowly('wake up');
+  await next.tell(true);
+  await user.keyboard('{Escape}');
+  await act(async () => next.give(failure ? Promise.reject(failure) : null));
+  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+  expect(written()).toBe(kept);
 });
 
 test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {
@@ -143,15 +207,18 @@ test('a duration that is no number bans nobody, and certainly not for ever', asy
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 3600 }]);
 });
 
-test('a ban keeps its reason and its duration when its target leaves meanwhile', async () => {
+test('a ban keeps its person and all that was chosen when they leave meanwhile', async () => {
   const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
   await seeTree(client(7, 'Ada'));
   act(() => mainStore().openBanRequest({ ...ada, at: here() }));
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '3600' } });
+  for (const kind of ['Unique ID', 'Nickname']) await user.click(screen.getByLabelText(kind));
   await user.type(screen.getByLabelText('Reason'), 'spam');
-  await seeTree(client(8, 'Newcomer'));
+  await seeTree(client(7, 'Newcomer'));
   await user.keyboard('{Enter}');
-  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'uid-Ada', reason: 'spam', durationSeconds: 3600 }]);
+  expect(backEnd.sent('connection:ban-client')).toMatchObject([
+    { ...ada, reason: 'spam', durationSeconds: 3600, banUid: false, banName: true },
+  ]);
 });
 
 test('a ban that would lock the user out as well is asked about first', async () => {

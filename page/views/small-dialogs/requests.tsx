@@ -1,12 +1,13 @@
 // The dialogs that complete a poke, a kick or a ban.
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
+import type { Asked } from '../../contract';
 import { t } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
-import { channelLabel, findPerson, parentOf } from '../../services/tree/nodes';
-import { type MainStore, mainStore, useMainStore } from '../../store';
+import { channelLabel, findNode, findPerson, parentOf } from '../../services/tree/nodes';
+import { mainStore, useMainStore } from '../../store';
 import { draftPlaceAt } from '../../store/drafts';
 import {
   type BanKinds,
@@ -24,7 +25,8 @@ import { PresetPicker } from '../shared/PresetPicker';
 /** What is written about somebody waits for them, also when they or the user have left the server. */
 function usePersonForm<Form extends string | object>(what: string, person: BanRequest, empty: Form) {
   const [place] = useState(() => draftPlaceAt(person.at, what, person.clientUniqueId || person.nickname));
-  return useForm(place, empty);
+  const [form, setForm] = useForm(place, empty);
+  return [form, setForm, place] as const;
 }
 
 /** Says that they have left the server; nothing while they are there. */
@@ -35,11 +37,11 @@ function useAbsence(person: BanRequest): string | undefined {
 
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { nickname } = person;
-  const [message, setMessage] = usePersonForm<string>('poke', { at, ...person }, '');
+  const [message, setMessage, place] = usePersonForm<string>('poke', { at, ...person }, '');
   const absence = useAbsence({ at, ...person });
 
-  async function poke() {
-    await orvaneInvoke('connection:poke', { ...person, message, ...at });
+  async function poke(asked: Asked) {
+    await orvaneInvoke('connection:poke', { ...person, message, ...at, ...asked });
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
     if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);
@@ -54,7 +56,7 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       written={`${nickname}: ${message}`}
       act={poke}
       obstacle={absence}
-      onDone={() => setMessage('')}
+      place={place}
       onClose={mainStore().clearPokeSendTarget}
     >
       <p className={wrapping(nickname)}>{t('poke.recipient', { name: nickname })}</p>
@@ -80,19 +82,19 @@ function Reason({ category, ...field }: ReasonProps) {
 }
 
 /** A kick reaches people wherever they are: whoever has left the channel by themselves isn't thrown out of the next. */
-function useDeparture(person: BanRequest): string | undefined {
-  const channelNow = ({ tree }: MainStore) => parentOf(tree, findPerson(tree, person)?.id ?? '');
-  const [before] = useState(() => channelNow(mainStore()));
-  const now = useMainStore(channelNow);
-  if (!before || !now || now.id === before.id) return undefined;
-  return t('log.clientSwitched', { name: person.nickname, from: channelLabel(before), to: channelLabel(now) });
+function useDeparture(person: ClientTarget, channelId?: string | null): string | undefined {
+  const before = useMainStore(({ tree }) => findNode(tree, channelId));
+  const now = useMainStore(({ tree }) => parentOf(tree, findPerson(tree, person)?.id ?? ''));
+  if (!channelId || !now || now.id === channelId) return undefined;
+  const from = before ? channelLabel(before) : '';
+  return t('log.clientSwitched', { name: person.nickname, from, to: channelLabel(now) });
 }
 
-export function KickDialog({ reasonId, ...person }: KickRequest) {
+export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
   const { nickname: name } = person;
-  const [reason, setReason] = usePersonForm<string>('kick', person, '');
+  const [reason, setReason, place] = usePersonForm<string>('kick', person, '');
   const absence = useAbsence(person);
-  const departure = useDeparture(person);
+  const departure = useDeparture(person, channelId);
   const fromChannel = reasonId === 4;
   return (
     <ActionDialog
@@ -102,9 +104,9 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
       danger
       failureText={t('moderation.kickFailed')}
       written={`${name}: ${reason}`}
-      act={() => mainStore().confirmKickRequest(reason)}
+      act={(asked) => mainStore().confirmKickRequest(reason, asked)}
       obstacle={absence ?? (fromChannel ? departure : undefined)}
-      onDone={() => setReason('')}
+      place={place}
       onClose={mainStore().clearKickRequest}
     >
       <p className={wrapping(name)}>
@@ -120,7 +122,7 @@ const NEW_BAN = { reason: '', duration: 0, uid: true, ip: true, hwid: true, name
 
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { nickname } = person;
-  const [form, setForm] = usePersonForm('ban', person, NEW_BAN);
+  const [form, setForm, place] = usePersonForm('ban', person, NEW_BAN);
   const { reason, duration } = form;
   const allowed = allowedBanOptions(useOwnPermissions());
   const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, form[kind] && allowed[kind]])) as BanKinds;
@@ -141,8 +143,8 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       written={`${nickname}: ${reason}`}
-      act={() => mainStore().confirmBanRequest(reason, duration, kinds)}
-      onDone={() => setForm(NEW_BAN)}
+      act={(asked) => mainStore().confirmBanRequest(reason, duration, kinds, asked)}
+      place={place}
       onClose={mainStore().clearBanRequest}
     >
       <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>

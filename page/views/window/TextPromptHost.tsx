@@ -2,9 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { giveUp, useForm } from '../../window/drafts';
+import { giveUp, handOver, useForm } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
+import { hasRoute } from '../../window/windows';
 import { NotSentYet } from '../shared/NotSentYet';
 import { PresetPicker } from '../shared/PresetPicker';
 
@@ -18,9 +19,9 @@ async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   }
 }
 
-function useText({ place, initialValue = '' }: ShownPrompt) {
+function useText({ place = '', initialValue = '' }: ShownPrompt) {
   const own = useState(initialValue);
-  const kept = useForm(place ?? '', initialValue);
+  const kept = useForm(place, initialValue);
   return place ? kept : own;
 }
 
@@ -29,7 +30,11 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useText(request);
   const [copyFailed, setCopyFailed] = useState(false);
-  const { busy, error, run } = useAction('', { about: request.title });
+  const { busy, isSent, error, run, letGo } = useAction('', {
+    about: [request.title, request.about].filter(Boolean).join(': '),
+    place: request.place,
+    holdsWindow: hasRoute(),
+  });
   const ready = readOnly || request.allowEmpty || text.trim() !== '';
   useLayoutEffect(() => {
     // Who comes back to their own words goes on with them.
@@ -45,19 +50,18 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     field.current!.select();
   }, [error]);
 
-  /** What is being sent waits until that has worked. */
-  function cancel() {
-    if (request.place && !busy) giveUp();
+  async function cancel() {
+    if (!(await letGo())) return;
+    if (request.place && field.current) giveUp();
     answer(null);
   }
 
   async function submit() {
-    const { send } = request;
-    if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
-    else if (ready && (!send || (await run(() => send(text))))) {
-      setText(request.initialValue ?? ''); // it has served
-      answer(text);
-    }
+    const { send, place = '' } = request;
+    if (readOnly && !(await copyFrom(field.current!))) return setCopyFailed(true);
+    if (!ready || (send && !(await run((asked) => send(text, asked))))) return;
+    if (!send) handOver(place)(true);
+    answer(text);
   }
 
   return (
@@ -68,7 +72,9 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
       onSubmit={submit}
       footer={
         <>
-          {!request.isRequired && <Button onClick={cancel}>{readOnly ? t('common.close') : t('common.cancel')}</Button>}
+          {!request.isRequired && (
+            <Button onClick={cancel}>{t(readOnly || isSent ? 'common.close' : 'common.cancel')}</Button>
+          )}
           <Button type="submit" variant="primary" disabled={busy || !ready}>
             {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
           </Button>

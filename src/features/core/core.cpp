@@ -3,6 +3,7 @@
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"
 #include "features/chosen_paths.hpp"
+#include "features/errand.hpp"
 
 namespace orvane_yorn::features::core {
 namespace {
@@ -109,6 +110,8 @@ const Commands commands = {
     {"app:get-system-locale", [] { return i18n::system_locale(); }},
     {"app:sync-application-language",
      [](const Ctx& ctx, const json& payload) { ctx.app->set_language(text(payload, "language")); }},
+    {"app:take-back",
+     [](const Ctx& ctx, const json& payload) { return take_back_errand(*ctx.app, text(payload, bare)); }},
     {"native:get-status", native_status},
     {"native:smoke-test", native_status},
 };

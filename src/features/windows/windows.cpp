@@ -92,6 +92,7 @@ const Commands commands = {
     {"app:open-profile-create-window", open_plain("profile-create")},
     {"app:open-server-list-window", open_plain("server-list")},
     {"app:hide-main-window", [](const Ctx& ctx) { ctx.app->set_visible("main", false); }},
+    {"app:hide-current-window", [](const Ctx& ctx) { ctx.app->set_visible(ctx.window, false); }},
     {"app:focus-main-window", [](const Ctx& ctx) { show_main(*ctx.app); }},
     {"app:log-renderer-error", log_renderer_error},
 };
