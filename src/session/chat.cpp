@@ -133,6 +133,11 @@ Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat)
     const std::string unique_id = partner_in(chat);
     if (const auto in_view = chat_partner(*tab, chat); in_view || unique_id.empty())
         co_return in_view ? Result<Person>(*in_view) : fail("error.partnerGone");
+    co_return co_await find_out_of_view(tab, unique_id);
+}
+
+Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
+{
     const Result<Rows> found = co_await tab->ask({.name = "clientgetids",
                                                   .parameters = {{"cluid", unique_id}},
                                                   .gather = {"notifyclientids"},

@@ -18,6 +18,8 @@ std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
 // The same for those out of view, too. No server tells when they leave and a stranger gets their number, so it is
 // asked.
 Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
+// The same by identity, for the next command to them. "error.partnerGone": they aren't on the server.
+Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id);
 // Of several with the partner's identity the last one counts who has written, or was named here.
 void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 

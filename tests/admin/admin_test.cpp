@@ -257,8 +257,11 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
 {
     lines["clientinfo"] = {"client_unique_identifier=new= connection_client_ip=2.2.2.2"};
     all_sent();
-    EXPECT_NE(rig.error_of("connection:ban-client", {{"clientId", 2}}), "");
-    EXPECT_THAT(all_sent(), ElementsAre("clientinfo clid=2"));
+    EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}}),
+              json::parse(R"({"banned": ["uid"], "missing": ["ip", "hwid"]})"));
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientinfo clid=2",
+                            "clientgetids cluid=kim+=", "clientdbfind pattern=kim+=", "banadd uid=kim+= time=0"));
 
     lines["clientinfo"] = {"client_unique_identifier=kim+= connection_client_ip=1.1.1.1"};
     unanswered = {"clientdbfind"};
@@ -268,8 +271,8 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
     rig.server().answer(rig.server().asked("clientdbfind").back());
     EXPECT_TRUE(rig.finish(call));
     EXPECT_THAT(all_sent(),
-                ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banadd uid=kim+= time=0",
-                            "banadd ip=1.1.1.1 time=0"));
+                ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "clientgetids cluid=kim+=",
+                            "banadd uid=kim+= time=0", "banadd ip=1.1.1.1 time=0"));
 
     // Or they leave while the ban is on its way.
     unanswered.clear();
@@ -279,8 +282,46 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
         rig.get("connection:ban-client", {{"clientId", 2}, {"banHwid", false}, {"banOwnAddress", true}})["banned"],
         json::parse(R"(["uid", "ip"])"));
     EXPECT_THAT(all_sent(),
-                ElementsAre("clientinfo clid=2", "banclient clid=2 time=0", "banadd uid=new= time=0",
-                            "banadd ip=2.2.2.2 time=0"));
+                ElementsAre("clientinfo clid=2", "banclient clid=2 time=0",
+                            "clientgetids cluid=new=", "banadd uid=new= time=0", "banadd ip=2.2.2.2 time=0"));
+}
+
+TEST_F(Admin, WhoHasGoneOutOfSightIsThrownOutToo)
+{
+    const json kim = {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}, {"banOwnAddress", true}};
+    json by_address = kim;
+    by_address.update({{"banUid", false}, {"banHwid", false}});
+    say("notifyclientleftview cfid=1 ctid=9 reasonid=0 clid=2");
+    lines["clientinfo"] = {"client_unique_identifier=kim+= client_nickname=Kim connection_client_ip=1.1.1.1"};
+    lines["clientgetids"] = {"notifyclientids cluid=kim+= clid=12 name=Kim"};
+    all_sent();
+    EXPECT_EQ(rig.get("connection:ban-client", by_address)["banned"], json::parse(R"(["ip"])"));
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientgetids cluid=kim+=", "clientinfo clid=12",
+                            "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5", "banadd ip=1.1.1.1 time=0"));
+
+    // A server that doesn't tell: the ban stands, and nobody says that they are out.
+    outcomes["clientgetids"] = R"(id=2568 msg=insufficient\sclient\spermissions)";
+    outcomes["clientgetuidfromclid"] = outcomes["clientgetids"];
+    lines.clear();
+    EXPECT_THAT(rig.error_of("connection:ban-client", kim), HasSubstr("Kim is banned, but may still be here"));
+    EXPECT_EQ(all_sent().back(), "banadd uid=kim+= time=0");
+}
+
+TEST_F(Admin, ABanThatIsRefusedInPartIsCarriedOutInAllOthers)
+{
+    lines["clientinfo"] = {
+        "client_unique_identifier=kim+= client_nickname=Kim connection_client_ip=1.1.1.1 client_hwid=H"};
+    auto& server = rig.server();
+    server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
+        outcomes["banadd"] =
+            command.row.contains("ip") ? R"(id=2568 msg=insufficient\sclient\spermissions)" : "id=0 msg=ok";
+        old(command);
+    };
+    EXPECT_THAT(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banOwnAddress", true}}),
+                HasSubstr("Ban (ip) failed"));
+    EXPECT_EQ(all_sent().back(), "banadd hwid=H time=0");
+    EXPECT_EQ(log().back(), "“Kim” banned (UID, HWID)");
 }
 
 TEST_F(Admin, KeysWithoutAGroupTakeItFromTheirActions)

@@ -38,8 +38,9 @@ CommandHandler deletes(std::string name, std::vector<Needed> given, std::string_
     return [=](Ctx ctx, json payload) { return remove(ctx, name, parameters(payload, given), ctx.app->t(log_line)); };
 }
 
-Later<Result<Rows>> gather(const Ctx& ctx, link::Command question)
+Later<Result<Rows>> gather(Ctx ctx, link::Command question)
 {
+    ctx.errand = nullptr; // it changes nothing, so the form can take back what comes after it
     question.is_harmless = link::is_end_of_list;
     return ctx.ask(std::move(question));
 }

@@ -2,6 +2,7 @@
 #include "features/admin/commands.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
+#include "session/chat.hpp"
 #include "session/event_log.hpp"
 #include "session/people.hpp"
 #include "session/texts.hpp"
@@ -70,19 +71,39 @@ Task<Traits> find_traits(Ctx ctx, Row client, Kinds kinds)
     co_return traits;
 }
 
-// The ban of a client may have brought some of these along, so one that the server has is no failure.
-Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
+struct Outcome {
+    std::vector<std::string> banned, missing, refused;
+    std::optional<Error> refusal; // the first one
+};
+
+// Of somebody who can't be thrown out.
+Task<Result<>> ban_identity(Ctx ctx, session::Person person, link::Parameters terms)
 {
+    terms.emplace(terms.begin(), "uid", person.unique_id);
+    const Result<Rows> banned = co_await ctx.ask({"banadd", terms});
+    if (!banned && !link::is_duplicate(banned.error()))
+        co_return fail(banned.error());
+    co_return {};
+}
+
+// The ban of a client may have brought some of these along, so one that the server has is no failure.
+Task<Outcome> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
+{
+    Outcome outcome;
     for (const auto& [kind, value] : traits) {
-        if (value.empty())
+        if (value.empty()) {
+            outcome.missing.push_back(kind);
             continue;
+        }
         link::Parameters pairs = terms;
         pairs.emplace(pairs.begin(), kind, value);
-        if (const Result<Rows> banned = co_await ctx.ask({"banadd", pairs});
-            !banned && !link::is_duplicate(banned.error()))
-            co_return fail("error.banFailed", {{"kind", kind}, {"error", banned.error()}}, banned.error().id);
+        const Result<Rows> answer = co_await ctx.ask({"banadd", pairs});
+        const bool is_banned = answer || link::is_duplicate(answer.error());
+        (is_banned ? outcome.banned : outcome.refused).push_back(kind);
+        if (!is_banned && !outcome.refusal)
+            outcome.refusal = answer.error();
     }
-    co_return {};
+    co_return outcome;
 }
 
 link::Command removal(const session::Person& person, bool banning, const std::string& reason,
@@ -109,21 +130,54 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
                       {{"name", session::without_client_links(session::strip_bbcode(nickname))}, {"kinds", kinds}});
 }
 
-// Throws them out. Whoever has left by now still gets the ban of their identity.
-Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::string reason, link::Parameters terms)
+bool has_gone(const Error& error)
 {
-    Reply removed = co_await orvane_yorn::exec(ctx, removal(person, banning, reason, terms));
-    if (removed || !(session::has_left(removed.error()) || link::is_unknown_client(removed.error())))
-        co_return removed;
-    if (!banning)
-        co_return nullptr;
-    if (person.unique_id.empty())
-        co_return fail("error.clientGone");
-    terms.emplace(terms.begin(), "uid", person.unique_id);
-    const Result<Rows> banned = co_await ctx.ask({"banadd", terms});
-    if (!banned && !link::is_duplicate(banned.error()))
-        co_return fail(banned.error());
-    co_return nullptr;
+    return session::has_left(error) || link::is_unknown_client(error);
+}
+
+// The server doesn't tell whether they are still there.
+bool is_hidden(const Error& error)
+{
+    return error.key == "error.partnerOutOfView";
+}
+
+bool is_out_of_reach(const Error& error)
+{
+    return has_gone(error) || is_hidden(error) || error.key == "error.partnerGone";
+}
+
+// Asks about somebody under the number that they have now: they may have gone out of sight, or have left and come back.
+template <typename Answer>
+Task<Result<Answer>> wherever_they_are(TabRef tab, session::Person person,
+                                       std::function<Task<Result<Answer>>(session::Person)> ask)
+{
+    Result<Answer> answer = co_await ask(person);
+    for (int rounds = 0; rounds < 5 && !answer && has_gone(answer.error()) && !person.unique_id.empty(); ++rounds) {
+        const session::Person found = CO_TRY(co_await session::find_out_of_view(tab, person.unique_id));
+        answer = co_await ask(found);
+    }
+    co_return answer;
+}
+
+struct Ban {
+    session::Person person;
+    bool of_identity;
+    std::string reason;
+    link::Parameters terms;
+};
+
+// Throws them out, and bans their identity where that is wanted. Gives what kept them out of reach; nothing when they
+// are out.
+Task<Result<std::optional<Error>>> throw_out(Ctx ctx, Ban ban)
+{
+    const Reply removed = co_await wherever_they_are<json>(ctx.tab, ban.person, [ctx, &ban](session::Person who) {
+        return orvane_yorn::exec(ctx, removal(who, ban.of_identity, ban.reason, ban.terms));
+    });
+    if (removed)
+        co_return std::nullopt;
+    if (!is_out_of_reach(removed.error()))
+        co_return fail(removed.error());
+    co_return removed.error();
 }
 
 Task<Reply> ban_client(Ctx ctx, json payload)
@@ -133,32 +187,42 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
         co_return fail("error.banKindNeeded");
     CO_TRY(ctx.connected_tab());
-    session::Person person = session::person_in(*ctx.tab, payload);
-    const Row client = CO_TRY(co_await session::client_row(*ctx.tab, person));
+    Ban ban{session::person_in(*ctx.tab, payload), kinds.uid, trimmed(text(payload, "reason"))};
+    const Result<Row> known = co_await wherever_they_are<Row>(
+        ctx.tab, ban.person, [ctx](session::Person who) { return session::client_row(*ctx.tab, who); });
+    if (!known && (!is_out_of_reach(known.error()) || ban.person.unique_id.empty()))
+        co_return fail(known.error());
+    const Row client = known.value_or(
+        Row{{"client_unique_identifier", ban.person.unique_id}, {"client_nickname", ban.person.nickname}});
+    if (ban.person.unique_id.empty())
+        ban.person.unique_id = telling(client, {"client_unique_identifier"});
 
     const Traits traits = co_await find_traits(ctx, client, kinds);
     for (const auto& [kind, value] : traits)
         if (kind == "ip" && id != ctx.tab->own_client_id)
             CO_TRY(co_await spare_user(ctx, payload, value));
-    std::vector<std::string> banned, missing;
-    for (const auto& [kind, value] : traits)
-        (value.empty() ? missing : banned).push_back(kind);
-    if (banned.empty() && !kinds.uid)
+    if (!kinds.uid && std::ranges::all_of(traits, [](const auto& trait) { return trait.second.empty(); }))
         co_return fail("error.banNothingKnown");
 
-    const std::string reason = trimmed(text(payload, "reason"));
-    link::Parameters terms = {{"time", ban_seconds(payload)}};
-    if (!reason.empty())
-        terms.emplace_back("banreason", reason);
-    if (kinds.uid)
-        banned.insert(banned.begin(), "uid");
-    if (person.unique_id.empty())
-        person.unique_id = telling(client, {"client_unique_identifier"});
+    ban.terms = {{"time", ban_seconds(payload)}};
+    if (!ban.reason.empty())
+        ban.terms.emplace_back("banreason", ban.reason);
     // First: whom the server doesn't let the user throw out keeps their address and computer, too.
-    CO_TRY(co_await remove_client(ctx, person, kinds.uid, reason, terms));
-    CO_TRY(co_await ban_traits(ctx, traits, terms));
-    ctx.tab->log(told(ctx, id, client, banned));
-    co_return json{{"banned", banned}, {"missing", missing}};
+    std::optional<Error> away = known ? CO_TRY(co_await throw_out(ctx, ban)) : std::optional(known.error());
+    if (away && kinds.uid)
+        CO_TRY(co_await ban_identity(ctx, ban.person, ban.terms));
+
+    Outcome outcome = co_await ban_traits(ctx, traits, ban.terms);
+    if (kinds.uid)
+        outcome.banned.insert(outcome.banned.begin(), "uid");
+    if (!outcome.banned.empty())
+        ctx.tab->log(told(ctx, id, client, outcome.banned));
+    if (outcome.refusal)
+        co_return fail("error.banFailed", {{"kind", join(outcome.refused, ", ")}, {"error", *outcome.refusal}},
+                       outcome.refusal->id);
+    if (away && is_hidden(*away))
+        co_return fail("error.bannedUnseen", {{"name", telling(client, {"client_nickname"})}});
+    co_return json{{"banned", outcome.banned}, {"missing", outcome.missing}};
 }
 
 } // namespace

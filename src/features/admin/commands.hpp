@@ -49,7 +49,7 @@ CommandHandler sends(std::string name, std::vector<Needed> given, std::string_vi
 CommandHandler deletes(std::string name, std::vector<Needed> given, std::string_view log_line = {});
 
 // The server's rows. That there was nothing, or not all, to list is an answer too.
-Later<Result<Rows>> gather(const Ctx& ctx, link::Command question);
+Later<Result<Rows>> gather(Ctx ctx, link::Command question);
 // Each row as the page reads it; those of which `shape` makes null are left out.
 Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&));
 // What the entries of a list lack is asked for one by one, but only for a moment: then the page gets them, marked as

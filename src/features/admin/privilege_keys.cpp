@@ -98,12 +98,11 @@ Task<Reply> create_key(Ctx ctx, json payload)
         co_return invalid_value("type");
     const std::int64_t group = CO_TRY(positive(payload, "groupId"));
     const std::int64_t channel = type == of_channel ? integer(payload, "channelId").value_or(0) : 0;
-    const Rows rows = CO_TRY(co_await gather(ctx,
-                                             {"tokenadd",
-                                              {{"tokentype", type},
-                                               {"tokenid1", group},
-                                               {"tokenid2", std::max<std::int64_t>(channel, 0)},
-                                               {"tokendescription", trimmed(text(payload, "description"))}}}));
+    const Rows rows = CO_TRY(co_await ctx.ask({"tokenadd",
+                                               {{"tokentype", type},
+                                                {"tokenid1", group},
+                                                {"tokenid2", std::max<std::int64_t>(channel, 0)},
+                                                {"tokendescription", trimmed(text(payload, "description"))}}}));
     const std::string token = rows.empty() ? "" : trimmed(arg(rows.front(), "token"));
     if (token.empty())
         co_return fail("error.noPrivilegeKey");
