@@ -70,6 +70,8 @@ export const CopyPermissionValuesSchema = z.object({
   target: PermissionGroupTargetSchema,
   sourceGroupId: positive,
   targetGroupId: positive,
+  /** That is the target's name. */
+  seen,
 });
 
 export const PermissionGroupsChangedSchema = z.object({

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PermissionGroupInfo } from '../../contract';
+import type { Asked, PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { Select } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
@@ -11,7 +11,7 @@ interface Props {
   /** Ends the question whether to go on. */
   signal: AbortSignal;
   onClose(): void;
-  onCopy(groupId: number): Promise<unknown>;
+  onCopy(group: PermissionGroupInfo, asked: Asked): Promise<unknown>;
 }
 
 /** Gives another group the permissions of this one. */
@@ -23,10 +23,10 @@ export function CopyDialog({ source, groups, signal, onClose, onCopy }: Props) {
   const chosen = others.find(({ id }) => String(id) === target);
   const title = t('permissions.copyTitle');
 
-  async function copy() {
+  async function copy(asked: Asked) {
     const message = t('permissions.copyConfirm', { source: source.name, target: chosen!.name });
     const isMeant = await askConfirm({ title, message, confirmLabel: t('common.replace'), danger: true, signal });
-    return isMeant && onCopy(chosen!.id);
+    return isMeant && onCopy(chosen!, asked);
   }
 
   return (

@@ -10,7 +10,7 @@ import type { Subject } from './use-subject';
 /** Makes groups, and renames, copies and deletes them. */
 export function GroupActions({ of }: { of: Subject }) {
   const { t } = useI18n();
-  const { group, groups, busy, run, setSelection } = of;
+  const { group, groups, busy, run, setSelection, noteLeft } = of;
   const target = of.target!;
   const [copied, setCopied] = useState<PermissionGroupInfo>();
   const source = groups.data?.find(({ id }) => id === copied?.id);
@@ -32,17 +32,20 @@ export function GroupActions({ of }: { of: Subject }) {
           icon="plus"
           label={t('permissions.addGroupTitle')}
           disabled={busy}
-          onClick={() => run(() => call('app:open-permission-group-create-window', { target }))}
+          onClick={() => {
+            noteLeft();
+            return run(() => call('app:open-permission-group-create-window', { target }));
+          }}
         />
         <IconButton
           icon="edit"
           label={t('permissions.renameGroupTitle')}
           disabled={busy || !group}
-          onClick={() =>
-            run(() =>
-              call('app:open-permission-group-rename-window', { target, groupId: group!.id, name: group!.name }),
-            )
-          }
+          onClick={() => {
+            noteLeft();
+            const { id: groupId, name } = group!;
+            return run(() => call('app:open-permission-group-rename-window', { target, groupId, name }));
+          }}
         />
         <IconButton
           icon="copy"
@@ -63,8 +66,8 @@ export function GroupActions({ of }: { of: Subject }) {
           groups={groups.data!}
           signal={left}
           onClose={() => setCopied(undefined)}
-          onCopy={(targetGroupId) =>
-            call('permissions:copy-values', { target, sourceGroupId: source.id, targetGroupId })
+          onCopy={({ id: targetGroupId, name: seen }, asked) =>
+            call('permissions:copy-values', { target, sourceGroupId: source.id, targetGroupId, seen, ...asked })
           }
         />
       )}

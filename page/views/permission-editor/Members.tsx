@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { PermissionGroupClient, TreeNode } from '../../contract';
+import type { Asked, PermissionGroupClient, PermissionGroupInfo, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { clientNodes, ownNode, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
@@ -13,7 +13,7 @@ import { databaseIdIn } from '../../services/permissions/database-id';
 const nameOf = ({ nickname, clientDatabaseId }: PermissionGroupClient) => nickname || `Client #${clientDatabaseId}`;
 
 /** Who is in a server group. */
-export function Members({ groupId }: { groupId: number }) {
+export function Members({ group: { id: groupId, name: group } }: { group: PermissionGroupInfo }) {
   const { t } = useI18n();
   const members = useConnectionLoader((call) => call('permissions:list-group-clients', { groupId }), [groupId]);
   const { call } = members.connection;
@@ -86,12 +86,13 @@ export function Members({ groupId }: { groupId: number }) {
       </ui.ListState>
       {adding && (
         <AddMember
+          group={group}
           onClose={() => setAdding(false)}
-          onAdd={async ({ clientDatabaseId, uniqueId }) => {
+          onAdd={async ({ clientDatabaseId, uniqueId }, asked) => {
             const id =
               clientDatabaseId ?? databaseIdIn(await call('permissions:resolve-client-database-id', { uniqueId }));
             if (!id) throw new Error(t('serverGroups.noDbId'));
-            await call('permissions:add-group-client', { groupId, clientDatabaseId: id });
+            await call('permissions:add-group-client', { groupId, clientDatabaseId: id, ...asked });
             await members.reload();
           }}
         />
@@ -101,11 +102,12 @@ export function Members({ groupId }: { groupId: number }) {
 }
 
 interface AddMemberProps {
+  group: string;
   onClose(): void;
-  onAdd(who: { clientDatabaseId?: number; uniqueId?: string }): Promise<void>;
+  onAdd(who: { clientDatabaseId?: number; uniqueId?: string }, asked: Asked): Promise<void>;
 }
 
-function AddMember({ onClose, onAdd }: AddMemberProps) {
+function AddMember({ group, onClose, onAdd }: AddMemberProps) {
   const { t } = useI18n();
   const [databaseId, setDatabaseId] = useState('');
   const [uniqueId, setUniqueId] = useState('');
@@ -116,8 +118,8 @@ function AddMember({ onClose, onAdd }: AddMemberProps) {
       confirmLabel={t('permissions.addMember')}
       ready={Boolean(who.clientDatabaseId || who.uniqueId)}
       failureText={t('permissions.addMemberTitle')}
-      written={databaseId || uniqueId}
-      act={() => onAdd(who)}
+      written={`${databaseId || uniqueId} → ${group}`}
+      act={(asked) => onAdd(who, asked)}
       onClose={onClose}
     >
       <p className="yorn-hint">{t('permissions.addMemberHint')}</p>

@@ -109,7 +109,7 @@ export default function PermissionEditor() {
           )}
           <ui.IconButton icon="refresh" label={t('common.refresh')} disabled={!subject} onClick={permissions.reload} />
         </ui.Row>
-        {showsMembers && group && <Members key={group.id} groupId={group.id} />}
+        {showsMembers && group && <Members key={group.id} group={group} />}
         <ui.Row className="permission-filters is-wrapping">
           <ui.SearchField label={t('permissions.filterPlaceholder')} value={search} onChange={setSearch} />
           <ui.Checkbox label={t('permissions.assignedOnly')} checked={assignedOnly} onChange={setAssignedOnly} />

@@ -117,7 +117,9 @@ test('a copy asks first and goes to nobody but the group that was chosen, and af
   await screen.findByText(/^All permissions of the group “Friends” are replaced by those of “Guests”/);
   expect(backEnd.sent('permissions:copy-values')).toEqual([]);
   await press('Replace');
-  expect(backEnd.sent('permissions:copy-values')).toMatchObject([{ sourceGroupId: 9, targetGroupId: 8 }]);
+  expect(backEnd.sent('permissions:copy-values')).toMatchObject([
+    { sourceGroupId: 9, targetGroupId: 8, seen: 'Friends' },
+  ]);
   await press('Delete the group');
   await press('Delete');
   await act(settled);
@@ -258,6 +260,15 @@ test('a new group is chosen, but not one of another server, nor while something 
   (document.activeElement as HTMLElement).blur();
   await tell('a', 8);
   expect(chosen()).toBe(true);
+});
+
+test('who has turned to another group while one was being renamed goes on there', async () => {
+  await open('&groupId=6');
+  await press('Rename the group');
+  fireEvent.click(screen.getByText('Guests'));
+  const renamed = { connectionId: 'a', target: 'server', reason: 'rename', groupId: 6 } as const;
+  await act(async () => backEnd.emit('permissions:on-groups-changed', renamed));
+  within(screen.getByRole('row', { selected: true })).getByText('Guests');
 });
 
 test('what another administrator does to the groups never leads to the permissions of another one', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { channelLabel, channelNodes, channelNumberOf, pathTo } from '../../services/tree/nodes';
 import { hasModal } from '../../ui/Modal';
@@ -83,20 +83,24 @@ export function useSubject() {
     void loadClient({ clientId: wanted });
   }, [connected, wanted]);
 
+  /** The group that was shown when its user went to name one, or to make a new one. */
+  const left = useRef<number>();
+  const noteLeft = () => void (left.current = groupId);
+
   useOnFocus(groups.reload);
   useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
     if (changed !== target) return;
     // What is typed or asked at the moment is about the group that is shown.
     const isInUse = isInTextField() || hasModal();
     if (id && ['create', 'copy', 'rename'].includes(reason) && !isInUse)
-      setSelection((old) => ({ ...old, groupId: id }));
+      setSelection((old) => (old.groupId === (left.current ?? old.groupId) ? { ...old, groupId: id } : old));
     void groups.reload();
   });
 
   const awaitsClient = !subject && hasClient(tab) && (busy || wanted !== undefined);
   return {
     ...{ tab, choose, target, groups, channels, group, channel, groupId, channelId, subject, isGone, awaitsClient },
-    ...{ selection, setSelection, loadClient, showsMembers, setShowsMembers, busy, error, setError, run },
+    ...{ selection, setSelection, noteLeft, loadClient, showsMembers, setShowsMembers, busy, error, setError, run },
   };
 }
 

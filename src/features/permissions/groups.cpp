@@ -165,11 +165,7 @@ Task<Reply> change_group(Ctx ctx, json payload, Wanted group, std::string verb, 
                          std::string_view reason)
 {
     CO_TRY(ctx.connected_tab());
-    if (payload.contains("seen"))
-        co_await fetch_groups(ctx.tab, group.family);
-    for (const Group& now : visible_groups(*ctx.tab, *group.family))
-        if (now.id == group.id)
-            CO_TRY(is_still(payload, now.name));
+    CO_TRY(co_await is_still_group(ctx.tab, payload, group.family, group.id));
     more.emplace(more.begin(), group.family->id, group.id);
     CO_TRY(co_await ctx.ask({group.family->stem + verb, more}));
     co_await fetch_groups(ctx.tab, group.family);
@@ -223,6 +219,16 @@ Task<Reply> delete_group(Ctx ctx, json payload)
 }
 
 } // namespace
+
+Task<Result<>> is_still_group(TabRef tab, json payload, const Family* family, std::int64_t id)
+{
+    if (payload.contains("seen"))
+        co_await fetch_groups(tab, family);
+    for (const Group& now : visible_groups(*tab, *family))
+        if (now.id == id)
+            CO_TRY(is_still(payload, now.name));
+    co_return {};
+}
 
 void note_group(Tab& tab, const Family& family, const Row& row)
 {

@@ -122,6 +122,8 @@ Task<Reply> copy_values(Ctx ctx, json payload)
     const std::int64_t target = CO_TRY(positive(payload, "targetGroupId"));
     if (source == target)
         co_return fail("error.sameGroup");
+    CO_TRY(ctx.connected_tab());
+    CO_TRY(co_await is_still_group(ctx.tab, payload, family, target));
     const std::string& id = family->id;
     co_return co_await exec(ctx, {family->stem + "copy", {{"s" + id, source}, {"t" + id, target}}});
 }
