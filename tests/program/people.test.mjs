@@ -43,6 +43,39 @@ test('an action reaches whom the user saw', async (t) => {
     assert.ok(!(await server.heard()).some((line) => /^banclient/.test(line)));
   });
 
+  await step('who goes into a room out of sight while the question stands is thrown out there', async () => {
+    const hidden = await server.addChannel('Hidden');
+    await server.addPerson('Dan');
+    await ann.choose('Hidden', 'Unsubscribe');
+    await ann.choose('Dan', 'Moderation', 'Ban');
+    await program.sees('Dan', '.modal');
+    const [{ id: clid }] = await server.clients('Dan');
+    await server.act('Dan', 'clientmove', { clid, cid: hidden });
+    await program.waitFor(
+      (name) => ![...document.querySelectorAll('.tree-row')].some((it) => it.innerText.includes(name)),
+      'Dan',
+    );
+    await program.click('.modal [type=submit]');
+    await server.hears(new RegExp(`^banclient clid=${clid} `));
+    await program.waitFor(isGone, '.modal');
+  });
+
+  await step('a ban that waits for a busy server is cancelled with its dialog', async () => {
+    await server.refuse('banclient', 524, 'client is flooding, please wait 2 seconds');
+    await ann.choose('Cleo', 'Moderation', 'Ban');
+    await program.click('.modal [type=submit]');
+    const [{ id }] = await server.clients('Cleo');
+    const bans = async () => (await server.heard()).filter((line) => line.startsWith(`banclient clid=${id} `)).length;
+    await until(bans, 'the ban to be refused');
+    await program.click('.modal button', 'Cancel');
+    await program.waitFor(isGone, '.modal');
+    await server.refuse('banclient');
+    await ann.choose('Cleo', 'Poke');
+    await program.click('.modal [type=submit]');
+    await server.hears(/^clientpoke/); // it came after the ban
+    assert.equal(await bans(), 1);
+  });
+
   await step('the end of a sentence stays in the field when an administrator moves her meanwhile', async () => {
     await ann.openChat('Lobby');
     await program.type('.chat-input-row textarea', 'between us ');
