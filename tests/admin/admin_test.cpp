@@ -216,7 +216,8 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
               json::parse(R"({"banned": ["uid", "ip", "hwid", "name"], "missing": []})"));
     EXPECT_THAT(all_sent(),
                 ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banclient clid=2 time=0 banreason=r",
-                            "banadd ip=1.1.1.1 time=0 banreason=r", "banadd hwid=H time=0 banreason=r",
+                            "clientgetids cluid=kim+=", "banadd ip=1.1.1.1 time=0 banreason=r",
+                            "banadd hwid=H time=0 banreason=r",
                             R"(banadd name=^\\[b\\]K\\.\\[\/b\\]$ time=0 banreason=r)"));
     EXPECT_EQ(log().back(), "“K.” banned (UID, IP, HWID, NAME)");
 
@@ -224,7 +225,7 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     lines["clientinfo"] = {"client_nickname=Kim"};
     outcomes.clear();
     EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}})["missing"], json::parse(R"(["ip", "hwid"])"));
-    EXPECT_EQ(all_sent().back(), "banclient clid=2 time=0");
+    EXPECT_THAT(all_sent(), testing::Contains("banclient clid=2 time=0"));
     EXPECT_NE(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banUid", false}}), "");
     EXPECT_EQ(all_sent().back(), "clientinfo clid=2");
     lines["clientinfo"] = {"connection_client_ip=1.1.1.1"};
@@ -306,6 +307,25 @@ TEST_F(Admin, WhoHasGoneOutOfSightIsThrownOutToo)
     lines.clear();
     EXPECT_THAT(rig.error_of("connection:ban-client", kim), HasSubstr("Kim is banned, but may still be here"));
     EXPECT_EQ(all_sent().back(), "banadd uid=kim+= time=0");
+}
+
+TEST_F(Admin, WhoIsBackBesideALostConnectionGoesWithIt)
+{
+    lines["clientinfo"] = {"client_unique_identifier=kim+= client_nickname=Kim"};
+    lines["clientgetids"] = {"notifyclientids cluid=kim+= clid=12 name=Kim"};
+    auto& server = rig.server();
+    server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
+        if (command.name == "banclient")
+            server.say("notifyclientleftview cfid=1 ctid=0 reasonid=6 clid=2");
+        if (command.name == "clientkick")
+            lines.erase("clientgetids");
+        old(command);
+    };
+    all_sent();
+    rig.get("connection:ban-client", {{"clientId", 2}, {"banIp", false}, {"banHwid", false}});
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientinfo clid=2", "banclient clid=2 time=0",
+                            "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5", "clientgetids cluid=kim+="));
 }
 
 TEST_F(Admin, ABanThatIsRefusedInPartIsCarriedOutInAllOthers)

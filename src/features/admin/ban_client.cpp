@@ -173,11 +173,22 @@ Task<Result<std::optional<Error>>> throw_out(Ctx ctx, Ban ban)
     const Reply removed = co_await wherever_they_are<json>(ctx.tab, ban.person, [ctx, &ban](session::Person who) {
         return orvane_yorn::exec(ctx, removal(who, ban.of_identity, ban.reason, ban.terms));
     });
-    if (removed)
-        co_return std::nullopt;
-    if (!is_out_of_reach(removed.error()))
+    if (!removed && !is_out_of_reach(removed.error()))
         co_return fail(removed.error());
-    co_return removed.error();
+    if (!removed)
+        co_return removed.error();
+    if (ban.person.unique_id.empty())
+        co_return std::nullopt;
+    // Whoever has come back from a lost connection may be there beside what is left of that.
+    for (int rounds = 0; ban.of_identity && rounds < 5; ++rounds) {
+        const Result<session::Person> other = co_await session::find_out_of_view(ctx.tab, ban.person.unique_id);
+        if (!other)
+            break;
+        const Reply kicked = co_await orvane_yorn::exec(ctx, removal(*other, false, ban.reason, {}));
+        if (!kicked && !has_gone(kicked.error()))
+            co_return fail(kicked.error());
+    }
+    co_return std::nullopt;
 }
 
 Task<Reply> ban_client(Ctx ctx, json payload)
