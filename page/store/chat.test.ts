@@ -12,7 +12,7 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
-import { keepDraft } from '../window/drafts';
+import { dropDraft, keepDraft } from '../window/drafts';
 import { draftIn, draftPlace } from './drafts';
 import { brokenOff } from './transfers';
 
@@ -93,7 +93,8 @@ test('a chat stays while its lost connection comes back, and goes with its chann
     ['half a sen', 'ch-1'],
     ['', 'server-root'],
   ]) {
-    keepDraft(place, draft);
+    dropDraft(place);
+    if (draft) keepDraft(place, draft);
     sendTree(serverTree(channel(2, 'Vault', [], draft ? [] : ['full'])));
     expect(mainStore().activeChatChannelId).toBe(shown);
     if (draft) await mainStore().sendChat(draft);
@@ -195,7 +196,7 @@ test('a message that does not go out is told of by its receiver and its words, w
   expect(brokenOff()).toBe('');
 });
 
-test('a page that was ended comes back with its chats, and so does a tab that was at another server', async () => {
+test('a page that was ended comes back with its chats, and so does a tab that was at another server, unless it was left', async () => {
   const label = { chatTabLabels: { 'pm-uid-Kim': 'Kim' } };
   backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 7));
   await startStore();
@@ -203,15 +204,20 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
   await startStore();
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
   const { connections, activeConnectionId } = tabs('a', ['a']);
-  const enter = (address: string) =>
+  const enter = (address: string, visit: number) =>
     backEnd.emit('connection:on-connections-changed', {
-      connections: [{ ...connections[0], address }],
+      connections: [{ ...connections[0], address, visit }],
       activeConnectionId,
     });
-  enter('mistyped');
+  await mainStore().activateChat('pm-7'); // whose number is another's on the next visit
+  enter('mistyped', 2);
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
-  enter(connections[0].address);
-  expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
+  enter(connections[0].address, 3);
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
+  expect(mainStore().chatTabs).toEqual(['server-root', 'ch-1', 'pm-uid-Kim']);
+  backEnd.emit('connection:on-connections-changed', { connections: [], activeConnectionId: null });
+  enter(connections[0].address, 4);
+  expect(mainStore().chatTabs).toEqual(['server-root']);
 });
 
 test('what others say while the page is away waits in tabs of their own, unread', async () => {

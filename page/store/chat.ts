@@ -15,7 +15,7 @@ import {
   ownChannelId,
   ownNode,
 } from '../services/tree/nodes';
-import { dropDraft, offerBeside } from '../window/drafts';
+import { dropDraft, holdsWords, offerBeside } from '../window/drafts';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import type { MainStore } from '.';
@@ -237,7 +237,7 @@ export function reconcileChatTabs(old: TreeNode[]): void {
   const own = ownChannelId(tree);
   if (own && own !== ownChannelId(old)) set(withTab(get(), own));
   // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
-  const isBeingWritten = (id: string) => id === shown && (get().isWriting || isHalfWritten(id));
+  const isBeingWritten = (id: string) => id === shown && (get().isWriting || holdsWords(draftPlace(get(), id)));
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
   for (const id of get().chatTabs) {
     const partner = findClientByUniqueId(tree, uniqueIdOfChat(id) ?? '');

@@ -46,5 +46,5 @@ export function takePrivilegeKeyRequest(asking: { connectionId: string; serverNa
 /** What somebody types in the description editor shows in the channel's own info panel. */
 export function takeDescriptionPreview({ channelId, description, connectionId }: ChannelDescriptionPreviewEvent): void {
   get().setChannelDescriptionPreview(channelId, description, connectionId);
-  if (isOfActiveConnection({ connectionId })) void get().selectNode(channelId, 'channel');
+  if (isOfActiveConnection({ connectionId })) void get().selectNode(channelId, 'channel', false);
 }

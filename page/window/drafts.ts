@@ -169,15 +169,14 @@ function isOutdated({ draft, over }: Kept, now: unknown): boolean {
 
 const besideOf = (place: string) => `${place} beside`;
 
-function setAside(place: string): void {
-  const { draft, over } = drafts.get(place)!;
-  keepDraft(besideOf(place), draft, over);
-  keepDraft(place, undefined);
+/** What is being written there by now stays as it is. */
+export function offerBeside(place: string, draft: unknown, over?: unknown): void {
+  const earlier = draftIn(besideOf(place));
+  const all = typeof draft === 'string' && earlier ? `${String(earlier)}\n${draft}` : draft;
+  keepDraft(besideOf(place), all, over);
 }
 
-/** A text that was sent and hasn't arrived. What is being written there by now stays as it is. */
-export const offerBeside = (place: string, text: string) =>
-  keepDraft(besideOf(place), [draftIn(besideOf(place)), text].filter(Boolean).join('\n'));
+export const holdsWords = (place: string) => [place, besideOf(place)].some((one) => drafts.has(one));
 
 export const dropDraft = (place: string) => [place, besideOf(place)].forEach((one) => keepDraft(one, undefined));
 
@@ -246,7 +245,10 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   const writing = useRef<string>();
   const isOld = kept !== undefined && writing.current !== place && isOutdated(kept, now);
   useLayoutEffect(() => {
-    if (isOld) setAside(place);
+    const { draft, over } = (isOld && drafts.get(place)) || {};
+    if (draft === undefined) return;
+    offerBeside(place, draft, over);
+    keepDraft(place, undefined);
   }, [place, isOld]);
   // After sending, the server says the same.
   const isKnown = kept !== undefined && isSame(kept.draft, empty);

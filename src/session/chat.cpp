@@ -6,6 +6,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "link/refusals.hpp"
+#include "session/directory.hpp"
 
 namespace orvane_yorn::session {
 namespace {
@@ -216,7 +217,12 @@ void take_chat_message(Tab& tab, const Row& row)
         {"authorUid", arg(row, "invokeruid")},
         {"own", own},
     });
-    tab.emit("chat:on-message", tab.chat_messages.back());
+    // In a raid on a channel only the last of its messages reach the page, but all that were meant for the user.
+    const json& message = tab.chat_messages.back();
+    if (num(row, "targetmode") != to_client)
+        tab.emit("chat:on-message", message);
+    else if (!tab.closed)
+        tab.directory.outbox.emit_recent(tab.id + text(message, "channelId"), 100, "chat:on-message", message);
     if (own && num(row, "targetmode") == to_channel)
         take_own_text(tab, channel_of(tab, row), arg(row, "msg"));
 }

@@ -198,10 +198,11 @@ TEST_F(Mirror, MessagesAreFiledByChatAndCanBeCleared)
 TEST_F(Mirror, ABusyChatLeavesThePrivateOnesAlone)
 {
     TabRef tab = connect();
-    say("notifytextmessage targetmode=1 invokerid=2 invokeruid=kim+= target=1 msg=c");
+    tab->deliver({{"notifytextmessage", {{"targetmode", "1"}, {"invokerid", "8"}, {"msg", "psst"}}}});
     for (int count = 0; count <= 10'000; ++count)
         tab->deliver({{"notifytextmessage", {{"targetmode", "3"}, {"invokerid", "2"}, {"msg", "busy"}}}});
-    EXPECT_EQ(rig.get("chat:get-messages", "pm-2").size(), 1u);
+    EXPECT_EQ(rig.get("chat:get-messages", "pm-8").size(), 1u);
+    EXPECT_THAT(seen("chat:on-message", "channelId"), Contains("pm-8"));
     EXPECT_LE(tab->chat_messages.size(), 10'000u);
 }
 

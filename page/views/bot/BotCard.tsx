@@ -208,7 +208,7 @@ function Playlist({ bot: { id, playlist: songs, currentTrackId, playerState } }:
       {songs.length === 0 && (
         <div className="yorn-empty">
           {t('musicBot.playlistEmpty')}
-          <ui.Button onClick={() => mainStore().selectNode(id, 'bot')}>{t('common.refresh')}</ui.Button>
+          <ui.Button onClick={() => mainStore().selectNode(id, 'bot', false)}>{t('common.refresh')}</ui.Button>
         </div>
       )}
       <ol ref={list} style={{ height: songs.length * SONG_HEIGHT }} onKeyDown={moveFocus}>

@@ -81,7 +81,7 @@ function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
       picture={<SpriteIcon id="client-server_green" size={26} />}
       name={server.name}
       actions={
-        <IconButton label={t('infoPanel.refresh')} onClick={() => mainStore().selectNode(SERVER_NODE, 'server')}>
+        <IconButton label={t('infoPanel.refresh')} onClick={() => mainStore().selectNode(SERVER_NODE, 'server', false)}>
           <SpriteIcon id="client-refresh" />
         </IconButton>
       }
