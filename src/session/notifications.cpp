@@ -124,7 +124,7 @@ void client_entered(Tab& tab, const Item& item)
         // Servers tell their count only when they are asked.
         tab.clients_online += from <= 0 && num(item.row, "reasonid") == reason::own_will;
     }
-    if (is_news) // what is left of their last connection doesn't read what is written to them
+    if (is_news && from <= 0) // what is left of their last connection doesn't read what is written to them
         tab.chat_partners.erase(arg(client, "client_unique_identifier"));
     tab.clients.put(std::move(client));
 }

@@ -115,6 +115,7 @@ TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
     enter();
     const json answer = {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}};
     say("notifytextmessage targetmode=1 msg=hi target=1 invokerid=2 invokername=Kim invokeruid=kim+=");
+    say("notifycliententerview cfid=7 ctid=1 reasonid=0 clid=8 client_nickname=Phone client_unique_identifier=kim+=");
     rig.get("chat:send-message", answer);
     say("notifycliententerview cfid=0 ctid=1 reasonid=0 clid=9 client_nickname=Kim1 client_unique_identifier=kim+=");
     rig.get("chat:send-message", answer);
