@@ -70,7 +70,8 @@ async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdent
   if (isGone) pushLocalEvent(t('event.identityGone', { name: identity.name }), 'warn');
   // Whoever entered under one identity with another one's name, unasked, would be known by everybody as both.
   const last = all.some(({ name }) => name === lastNickname()) ? '' : lastNickname();
-  return { identity, useForumIdentity, guessedName: firstRealNickname(identity.name, last) };
+  const forumName = useForumIdentity ? get().forumIdentity?.username : undefined;
+  return { identity, useForumIdentity, guessedName: firstRealNickname(forumName, identity.name, last) };
 }
 
 /** False when the user cancels. Whoever is there already is led to their tab. */
@@ -82,7 +83,7 @@ async function connectBookmark(
   const there = newTab ? undefined : tabAt(bookmark.address, identity.id);
   if (there) return goTo(there.id, bookmark).then(() => true);
   const nickname = useForumIdentity
-    ? bookmark.nickname
+    ? bookmark.nickname || guessedName || ''
     : (firstRealNickname(bookmark.nickname) ?? guessedName ?? (await askForNickname(identity.id)));
   if (nickname === undefined) return false;
   const { address, password, defaultChannel, channelPassword } = bookmark;
@@ -107,8 +108,7 @@ export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   set({ statusText: t('status.connectingTo', { address: link.address }) });
   try {
     const { identity, useForumIdentity, guessedName } = await chooseIdentity({});
-    const forumName = useForumIdentity ? get().forumIdentity?.username : undefined;
-    const known = firstRealNickname(link.nickname, forumName) ?? guessedName;
+    const known = firstRealNickname(link.nickname) ?? guessedName;
     const nickname = known ?? (useForumIdentity ? '' : await askForNickname(identity.id));
     if (nickname === undefined) return set({ statusText: statusTextOf(get().connectionState) });
     // `connect` reports its own failure.
