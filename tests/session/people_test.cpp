@@ -90,7 +90,8 @@ TEST_F(People, WhatWaitsForItsTurnReachesNobodyElse)
     pass(200ms);
     replace_kim();
     pass(6s);
-    EXPECT_NE(outcome(ban), "");
+    EXPECT_EQ(outcome(ban), "");
+    EXPECT_EQ(arg(rig.server().asked("banadd").at(0).row, "uid"), "kim+=");
     EXPECT_EQ(outcome(poke), "Kim is no longer here");
     for (const char* command : {"banclient", "clientpoke"})
         EXPECT_THAT(reached_by(command), IsEmpty());
@@ -126,6 +127,19 @@ TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
     say("notifyclientleftview cfid=1 ctid=0 reasonid=3 reasonmsg=timeout clid=2");
     rig.get("connection:kick-client", kick);
     EXPECT_THAT(reached_by("clientkick"), ElementsAre("2", "9"));
+}
+
+TEST_F(People, WhoHasOnlyGoneOutOfSightIsPoked)
+{
+    connect();
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids")
+            rig.server().say("notifyclientids cluid=kim+= clid=2 name=Kim");
+        rig.server().answer(command);
+    };
+    say("notifyclientleftview cfid=1 ctid=9 reasonid=0 clid=2");
+    rig.get("connection:poke", {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"message", "psst"}});
+    EXPECT_THAT(reached_by("clientpoke"), ElementsAre("2"));
 }
 
 TEST_F(People, ANumberThatWasToldBeforeAPauseIsAskedForAgain)

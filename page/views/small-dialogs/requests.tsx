@@ -38,7 +38,6 @@ function useAbsence(person: BanRequest): string | undefined {
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { nickname } = person;
   const [message, setMessage, place] = usePersonForm<string>('poke', { at, ...person }, '');
-  const absence = useAbsence({ at, ...person });
 
   async function poke(asked: Asked) {
     await orvaneInvoke('connection:poke', { ...person, message, ...at, ...asked });
@@ -55,7 +54,6 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       failureText={t('poke.failed')}
       written={`${nickname}: ${message}`}
       act={poke}
-      obstacle={absence}
       place={place}
       onClose={mainStore().clearPokeSendTarget}
     >

@@ -98,11 +98,6 @@ Plan kick_client(const Tab& tab, const json& payload)
     return command;
 }
 
-Plan poke(const Tab& tab, const json& payload)
-{
-    return link::Command{"clientpoke", {{"clid", TRY(named_client(tab, payload))}, {"msg", text(payload, "message")}}};
-}
-
 Plan set_own_nickname(const Tab&, const json& payload)
 {
     const std::string nickname = trimmed(text(payload, "nickname"));
@@ -140,6 +135,22 @@ Task<Reply> move(Ctx ctx, json payload)
     const bool is_own = ctx.connected_tab() && client_id(payload, "clientId") == ctx.tab->own_client_id;
     return is_own ? join_channel(std::move(ctx), std::move(payload))
                   : carry_out(std::move(ctx), std::move(payload), move_client);
+}
+
+Task<Reply> poke(Ctx ctx, json payload)
+{
+    CO_TRY(ctx.connected_tab());
+    const session::Person person = CO_TRY(named_client(*ctx.tab, payload));
+    auto reach = [&](const session::Person& whom) {
+        return exec(ctx, {"clientpoke", {{"clid", whom}, {"msg", text(payload, "message")}}});
+    };
+    Reply poked = co_await reach(person);
+    if (poked || !session::has_left(poked.error()) || person.unique_id.empty())
+        co_return poked;
+    const Result<session::Person> out_of_view = co_await session::find_out_of_view(ctx.tab, person.unique_id);
+    if (out_of_view)
+        poked = co_await reach(*out_of_view);
+    co_return poked;
 }
 
 Task<Reply> rename_self(Ctx ctx, json payload)
@@ -320,11 +331,16 @@ void choose_partner(const Ctx& ctx, const json& payload)
 } // namespace
 
 const Commands action_commands = {
-    {"connection:join-channel", join_channel},   {"connection:move-client", move},
-    {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
-    {"connection:poke", action<poke>},           {"connection:set-own-nickname", rename_self},
-    {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},
-    {"chat:send-message", send_message},         {"chat:choose-partner", choose_partner},
+    {"connection:join-channel", join_channel},
+    {"connection:move-client", move},
+    {"connection:move-clients", move_clients},
+    {"connection:kick-client", action<kick_client>},
+    {"connection:poke", poke},
+    {"connection:set-own-nickname", rename_self},
+    {"connection:set-recording", set_recording},
+    {"connection:delete-channel", action<delete_channel>},
+    {"chat:send-message", send_message},
+    {"chat:choose-partner", choose_partner},
 };
 
 } // namespace orvane_yorn::features::connections
