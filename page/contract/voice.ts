@@ -23,8 +23,6 @@ export const VoiceStateSchema = z.object({
   pttHeld: flag.default(false),
   activationThreshold: number.optional(),
   micElsewhereActive: flag.default(false),
-  /** The connection whose people hear the user; "" for nobody. */
-  micConnectionId: text.default(''),
   nativeVoice: flag.default(false),
   whisperTarget: WhisperTargetSchema.nullish(),
   talking: flag.optional(),

@@ -62,11 +62,12 @@ test('when the folder of the chosen pack is gone, the default pack is heard', as
 
 test('where the user looks and where they are heard it sounds; another server and a switch of tabs do not', async () => {
   render(<SoundPack />);
-  for (const [micConnectionId, key] of [
+  for (const [hearing, key] of [
     ['a', 'user.left'],
     ['b', 'user.moved.self'],
   ]) {
-    backEnd.emit('voice:on-state-changed', { micConnectionId });
+    const { connections } = tabs(hearing);
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections });
     backEnd.emit('connection:on-sound-event', { connectionId: 'b', key });
   }
   backEnd.emit('connection:on-sound-event', { connectionId: 'a', key: 'user.joined' });

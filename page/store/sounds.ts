@@ -15,6 +15,7 @@ import {
   rememberActivePack,
 } from '../services/sounds/packs';
 import { get, isOfActiveConnection, subscribe } from './access';
+import { microphoneTab } from './voice';
 
 export { type SoundPackInfo, SOUNDPACKS } from '../services/sounds/built-in';
 export * from '../services/sounds/packs';
@@ -69,7 +70,7 @@ function startSounds(): () => void {
     orvaneOn('soundpack:on-active-changed', (active) => active?.id && rememberActivePack(active.id)),
     orvaneOn('connection:on-sound-event', (event) => {
       // Who comes, or where one is moved, matters also where one is only heard.
-      const isHeardThere = event.connectionId === get().voiceState.micConnectionId;
+      const isHeardThere = event.connectionId === microphoneTab(get())?.id;
       if (isOfActiveConnection(event) || isHeardThere) void playSound(event.key);
     }),
     followConnectionState(),

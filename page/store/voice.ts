@@ -1,14 +1,14 @@
 // Microphone, speakers, being away and whispering.
 import type { MainStore } from '.';
 import { orvaneAsk, orvaneInvoke } from '../bridge';
-import type { Visit, VoiceState, WhisperTarget } from '../contract';
+import type { ConnectionTabInfo, Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { ownNode } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
-import { get, here, isShown, set } from './access';
+import { get, here, isShown, set, tabOf } from './access';
 import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
@@ -22,7 +22,6 @@ const UNTIL_ASKED: VoiceState = {
   pttHeld: false,
   activationThreshold: 50,
   micElsewhereActive: false,
-  micConnectionId: '',
   nativeVoice: true,
   whisperHeld: false,
 };
@@ -37,7 +36,7 @@ export const voiceSlice = {
   setAway,
   setWhisper,
   toggleAway: (): Promise<void> => setAway(get().away === false),
-  toggleMuted: (): Promise<void> => setMuted(!get().voiceState.muted, { playSound: true }),
+  toggleMuted: (): Promise<void> => setMuted(!isSilent(get()) && !fetchesFrom(get()), { playSound: true }),
   toggleDeafened: (): Promise<void> => setDeafened(!get().voiceState.deafened),
 
   async setVoiceMode(enabled: boolean, pushToTalk: boolean, threshold: number): Promise<void> {
@@ -52,11 +51,36 @@ export const voiceSlice = {
   },
 };
 
+/** Whose people hear the user, or will when the server is back. */
+export const microphoneTab = ({ connections }: MainStore) => connections.find(({ microphone }) => microphone === 'on');
+
+/** The same while they look at another server. */
+export function tabElsewhere(state: MainStore): ConnectionTabInfo | undefined {
+  const tab = microphoneTab(state);
+  return tab?.id === state.activeConnectionId ? undefined : tab;
+}
+
 /** Where the user speaks openly and looks, the server lets nobody hear them. */
-export const lacksTalkPower = ({ tree, voiceState, activeConnectionId }: MainStore): boolean =>
-  voiceState.micConnectionId === activeConnectionId &&
-  !voiceState.whisperHeld &&
-  ownNode(tree)?.meta?.canTalk === false;
+export const lacksTalkPower = (state: MainStore): boolean =>
+  microphoneTab(state)?.id === state.activeConnectionId &&
+  !state.voiceState.whisperHeld &&
+  ownNode(state.tree)?.meta?.canTalk === false;
+
+/** Whether the microphone's key opens it. While another server hears the user, it silences them there. */
+export const isSilent = (state: MainStore): boolean =>
+  state.voiceState.muted && tabElsewhere(state)?.state !== 'connected';
+
+/** From where a click on the microphone brings it to the server in view. */
+export const fetchesFrom = (state: MainStore): ConnectionTabInfo | undefined =>
+  state.voiceState.muted && !state.voiceState.whisperHeld ? tabElsewhere(state) : undefined;
+
+/** Why nobody hears a user who hasn't muted; the device may lack as well. */
+export function whyUnheard(state: MainStore): string {
+  const tab = microphoneTab(state);
+  if (tabOf(state.activeConnectionId)?.microphone === 'waits') return t('log.microphoneWaits');
+  if (!state.voiceState.muted && tab?.state !== 'connected') return t('toolbar.noServer');
+  return lacksTalkPower(state) ? t('toolbar.noTalkPower') : '';
+}
 
 async function setDeafened(deafened: boolean): Promise<void> {
   if (!deafened && get().away !== false) return;

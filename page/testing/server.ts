@@ -33,7 +33,18 @@ export function tabs(
   state: ConnectionState = 'connected',
   visit?: number,
 ) {
-  return { activeConnectionId, connections: ids.map((id) => ({ id, label: id, address: `${id}.test`, state, visit })) };
+  const microphone = (id: string) => (id === activeConnectionId ? ('on' as const) : ('off' as const));
+  return {
+    activeConnectionId,
+    connections: ids.map((id) => ({
+      id,
+      label: id,
+      address: `${id}.test`,
+      state,
+      visit,
+      microphone: microphone(id),
+    })),
+  };
 }
 
 /** Lets every answer that is ready arrive. */

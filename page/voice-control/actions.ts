@@ -1,10 +1,12 @@
 // What the hotkeys do, and who listens for them: the page, or the engine where it can see keys everywhere.
 import { orvaneInvoke, orvaneOn } from '../bridge';
+import { t } from '../i18n';
 import { followBindings, globalHotkeyList, type HotkeyAction } from '../services/keymap/hotkeys';
 import { hasFlag, ownNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here, isConnected } from '../store/access';
 import { RECORDING_TOGGLED } from '../store/told';
+import { isSilent } from '../store/voice';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 
@@ -14,16 +16,19 @@ async function toggleChannelCommander(): Promise<void> {
   await orvaneInvoke('connection:set-own-channel-commander', { enabled, ...here() });
 }
 
-/** Not while another server hears the user: the key silences them there. The toolbar's button fetches the microphone. */
-export const isSilent = () => mainStore().voiceState.muted && !mainStore().voiceState.micElsewhereActive;
+function switchMicrophone(muted: boolean): Promise<void> {
+  // Only the main window shows it.
+  if (muted && hasRoute()) mainStore().showToast(t('tray.tooltip.micMuted'));
+  return mainStore().setMuted(muted, { playSound: true });
+}
 
 const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
   disconnect: () => mainStore().disconnect(),
   disconnectAll: () => mainStore().disconnectAll(),
   // From what is shown: at a second press of a hand that trembles the user is still to be silent.
-  toggleMute: () => mainStore().setMuted(!isSilent(), { playSound: true }),
-  muteOn: () => mainStore().setMuted(true, { playSound: true }),
-  muteOff: () => mainStore().setMuted(false, { playSound: true }),
+  toggleMute: () => switchMicrophone(!isSilent(mainStore())),
+  muteOn: () => switchMicrophone(true),
+  muteOff: () => switchMicrophone(false),
   toggleDeafen: () => mainStore().toggleDeafened(),
   toggleAway: () => mainStore().toggleAway(),
   toggleRecording: async () => (hasRoute() ? tell(RECORDING_TOGGLED, null) : mainStore().toggleRecording()),

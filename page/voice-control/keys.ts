@@ -15,11 +15,12 @@ import {
 } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
 import { loadConnections } from '../store/start';
+import { isSilent, tabElsewhere, whyUnheard } from '../store/voice';
 import { hasModal } from '../ui/Modal';
 import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { hasRoute } from '../window/windows';
-import { isHandledGlobally, isSilent, runHotkeyAction } from './actions';
+import { isHandledGlobally, runHotkeyAction } from './actions';
 import { whenChanged } from './when-changed';
 import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
@@ -71,9 +72,10 @@ function lose(isLost: (hold: Hold, place: string) => boolean): void {
 /** The engine's own hook sees the release also when this window does not. */
 const loseUnwatched = () => lose(({ is }) => is === 'whisper' || !isPttBackgroundCapable());
 
+/** Also beside a lost server, while another one hears the user. */
 function talksByKey(): boolean {
-  const { connectionState, voiceState } = mainStore();
-  return connectionState === 'connected' && Boolean(voiceState.pushToTalk);
+  const { connections, voiceState } = mainStore();
+  return connections.some(({ state }) => state === 'connected') && Boolean(voiceState.pushToTalk);
 }
 
 /** While the space bar is for talking, Enter does what it would do to a switch. */
@@ -89,10 +91,11 @@ function flipSwitch(event: KeyboardEvent): boolean {
 function talk({ place, matches, fresh }: Press): boolean {
   const ptt = bindingOf('ptt');
   if (!talksByKey() || !matches(ptt)) return false;
-  if (mainStore().away !== false) {
-    if (fresh) mainStore().showToast(t('away.silent'));
-    return true;
-  }
+  const state = mainStore();
+  const isAway = state.away !== false && tabElsewhere(state)?.state !== 'connected';
+  const why = isAway ? t('away.silent') : whyUnheard(state) || (isSilent(state) && t('toolbar.micMutedPtt'));
+  if (fresh && why) state.showToast(why);
+  if (isAway) return true;
   const isSeen = [...held.values()].includes(TALK) || (isMouseBinding(ptt) && isPttBackgroundCapable());
   if (fresh && !isSeen) begin(place, TALK);
   return true;
@@ -120,7 +123,7 @@ const isCharacter = (event: Partial<KeyboardEvent>) =>
 /** Whether others hear or see the user again by it. */
 function opens(action: HotkeyAction): boolean {
   const { away, voiceState } = mainStore();
-  if (action === 'toggleMute' || action === 'muteOff') return isSilent();
+  if (action === 'toggleMute' || action === 'muteOff') return isSilent(mainStore());
   return action === 'toggleDeafen' ? voiceState.deafened : action === 'toggleAway' && away !== false;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/system.hpp"
 #include "link/refusals.hpp"
+#include "session/audio.hpp"
 #include "session/cut_texts.hpp"
 #include "session/event_log.hpp"
 #include "session/intake.hpp"
@@ -65,6 +66,7 @@ void tell_of_other_place(Tab& tab)
 void become_connected(Tab& tab)
 {
     log::info("[link] connected");
+    enter_place(tab);
     tab.state = State::Connected;
     tab.error.clear();
     tab.reached_connected = true;

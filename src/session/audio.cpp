@@ -2,6 +2,7 @@
 
 #include "base/payload.hpp"
 #include "session/own_state.hpp"
+#include "session/way_back.hpp"
 
 #include <algorithm>
 
@@ -10,33 +11,29 @@ namespace {
 
 const std::string preferences_document = "audio-prefs.json";
 
-void remember(Directory& directory, PreferredAudio choice)
+void prefer(Directory& directory, PreferredAudio choice)
 {
-    if (std::exchange(directory.stored, choice) == choice)
-        return;
-    const auto& [input_muted, output_muted] = choice;
-    directory.store.write_text(
-        preferences_document,
-        fmt::format("{{\n  \"inputMuted\": {},\n  \"outputMuted\": {},\n  \"micMutedBeforeDeafen\": {}\n}}",
-                    input_muted || output_muted, output_muted, input_muted && output_muted));
+    if (std::exchange(directory.preferred, choice) != choice)
+        directory.store.write_text(
+            preferences_document,
+            fmt::format("{{\n  \"inputMuted\": {},\n  \"outputMuted\": {},\n  \"micMutedBeforeDeafen\": {}\n}}",
+                        choice.input_muted || choice.output_muted, choice.output_muted,
+                        choice.input_muted && choice.output_muted));
+    audio_changed(directory);
 }
 
-// The one that is to hear the user; null when none is.
-TabRef microphone_tab(const Directory& directory)
+// While the switch is on.
+bool can_hear(const TabRef& tab)
 {
-    return directory.microphone.empty() ? nullptr : directory.find(directory.microphone.back());
+    return tab && tab->connected() && !tab->output_muted();
 }
 
-// Nobody hears a user who hasn't muted.
-bool microphone_waits(const Directory& directory)
-{
-    const TabRef holder = microphone_tab(directory);
-    return !directory.preferred.input_muted && !(holder && holder->busy() && !holder->output_muted());
-}
+// Of a tab, last.
+struct Announced {
+    MuteState to_server;
+    std::string_view to_page;
 
-// On this tab, since the microphone was open last or muted by hand.
-struct WaitingIsSaid {
-    bool value = false;
+    bool operator==(const Announced&) const = default;
 };
 
 Task<> report_failure(Later<Result<Rows>> answer)
@@ -55,100 +52,133 @@ void route_uplink(Directory& directory, const TabRef& sender)
 
 void set_muted(Directory& directory, bool muted)
 {
-    const TabRef tab = directory.active_tab();
+    const TabRef shown = directory.active_tab();
     PreferredAudio choice = directory.preferred;
-    if (muted) {
-        // Who wants silence means it wherever they are heard.
-        directory.microphone.clear();
-        choice.input_muted = true;
-    } else if (!tab || !tab->away) {
-        choice.input_muted = false;
-        if (tab) {
-            choice.output_muted &= !std::exchange(tab->deafened, false);
-            directory.microphone = {tab->id};
-            leave_whispers_elsewhere(*tab);
-        }
+    // Who was silent for a cough goes on speaking to the same people. Who isn't silent means those whom they look at.
+    const bool stays =
+        can_hear(directory.find(directory.microphone)) && (choice.input_muted || !shown || !shown->connected());
+    if (!muted && !stays && shown) {
+        if (shown->away)
+            return audio_changed(directory);
+        choice.output_muted &= !std::exchange(shown->deafened, false);
+        if (shown->busy())
+            directory.microphone = shown->id;
     }
-    remember(directory, directory.preferred = choice);
-    audio_changed(directory);
+    choice.input_muted = muted;
+    prefer(directory, choice);
 }
 
 void set_deafened(Directory& directory, bool deafened)
 {
-    if (const TabRef tab = directory.active_tab(); deafened || !tab || !tab->away) {
-        if (tab)
-            tab->deafened = deafened;
-        directory.preferred.output_muted = deafened;
-        remember(directory, {directory.stored.input_muted, deafened});
-    }
-    audio_changed(directory);
+    const TabRef shown = directory.active_tab();
+    if (!deafened && shown && shown->away)
+        return audio_changed(directory);
+    if (shown)
+        shown->deafened = deafened;
+    prefer(directory, {directory.preferred.input_muted, deafened});
 }
 
-void sync_audio_flags_to(Tab& tab)
+void turn_to(Directory& directory, std::string id)
 {
-    tab.snapshot();
-    if (tab.connected())
-        tab.tasks.spawn(report_failure(tell_server(
-            tab, {{"client_input_muted", tab.input_muted()}, {"client_output_muted", tab.output_muted()}})));
+    const bool turns = std::exchange(directory.active, id) != id;
+    // Nobody hears them now, and whoever switches the microphone on means the server that they look at.
+    if (const TabRef shown = directory.active_tab();
+        turns && directory.preferred.input_muted && shown && shown->connected())
+        directory.microphone = shown->id;
+}
+
+void enter_place(Tab& tab)
+{
+    Directory& directory = tab.directory;
+    const TabRef before = directory.find(directory.microphone);
+    const bool is_shown = directory.active == tab.id;
+    // One that comes back, or for which the user has had to wait, takes nobody's place.
+    const bool has_just_been_chosen = is_shown && tab.state == State::Connecting && !leads_back(tab);
+    if (has_just_been_chosen || (!before && tab.connection_count == 0))
+        directory.microphone = tab.id;
+    if (tab.input_muted() || (is_shown && (!before || before->id == tab.id)))
+        return;
+    const std::string title = directory.title_of(tab);
+    notify(directory,
+           before && before->id != tab.id
+               ? tab.t("toolbar.heardNow", {{"server", title}, {"before", directory.title_of(*before)}})
+               : tab.t("toolbar.heardElsewhere", {{"server", title}}));
+}
+
+void leave_place(Tab& tab)
+{
+    std::string& place = tab.directory.microphone;
+    // What was whispered there isn't said aloud elsewhere.
+    if (end_whispers_on(tab) || place == tab.id)
+        place.clear();
+}
+
+void say_if_unheard(const Directory& directory)
+{
+    if (const TabRef shown = directory.active_tab(); shown && microphone_of(*shown) == "waits")
+        notify(directory, directory.texts.t("log.microphoneWaits"));
+}
+
+std::string_view microphone_of(const Tab& tab)
+{
+    const Directory& directory = tab.directory;
+    if (!tab.input_muted())
+        return "on";
+    const TabRef place = directory.find(directory.microphone);
+    const bool is_on_elsewhere = place && !place->input_muted();
+    const bool may_hear = tab.connected() && !tab.output_muted() && !directory.preferred.input_muted;
+    return may_hear && !is_on_elsewhere ? "waits" : "off";
 }
 
 void audio_changed(Directory& directory)
 {
-    const TabRef active = directory.active_tab(), holder = microphone_tab(directory);
-    const bool is_open = holder && !holder->input_muted();
-    const TabRef sender = is_open && holder->connected() ? holder : nullptr;
-    route_uplink(directory, sender);
+    forget_lost_listeners(directory);
+    const bool is_off = directory.preferred.input_muted;
+    const TabRef shown = directory.active_tab(), place = directory.find(directory.microphone);
+    const Wish* whisper = newest_whisper(directory);
+    const TabRef listening = whisper ? whisper->tab.lock() : place;
+    const bool is_heard = !is_off && can_hear(listening) && directory.whispers.awaited.empty()
+        && (!whisper || !whisper->listeners.empty());
+    route_uplink(directory, is_heard ? listening : nullptr);
 
-    const PreferredAudio& preferred = directory.preferred;
+    const bool is_deafened = shown ? shown->output_muted() : directory.preferred.output_muted;
     voice::AudioView view{
-        .muted = active ? active->input_muted() : directory.stored.input_muted || preferred.output_muted,
-        .deafened = active ? active->output_muted() : preferred.output_muted,
-        .mic_elsewhere = active && is_open && holder != active && holder->busy(),
-        .transmitting = sender != nullptr,
-        .transmitting_connection = is_open && holder->busy() ? holder->id : "",
+        // Without a server in view it is the switch.
+        .muted = shown && shown->connected() ? shown->input_muted() : is_off || is_deafened,
+        .deafened = is_deafened,
+        .mic_elsewhere = place && place != shown && !place->input_muted(),
+        .whisper = view_of_whisper(directory),
         .any_connected = directory.any_connected(),
     };
-    const bool waits = microphone_waits(directory);
-    // What the user was shown as closed doesn't open with the next first tab.
-    if (active && !active->output_muted())
-        remember(directory, {view.muted && !view.mic_elsewhere, preferred.output_muted});
+    if (is_heard)
+        view.audience = {listening->id, whisper ? std::optional(targets_of(*whisper)) : std::nullopt};
+    bool has_news = false;
     for (const TabRef& tab : directory.tabs) {
-        tab->part<WaitingIsSaid>().value &= waits;
         if (tab->output_muted())
             view.deafened_connections.push_back(tab->id);
-        // As it was told last.
-        if (const MuteState now = tab->mute_state(); std::exchange(tab->part<MuteState>(), now) != now)
+        const Announced now{tab->mute_state(), microphone_of(*tab)},
+            before = std::exchange(tab->part<Announced>(), now);
+        if (now.to_server != before.to_server)
             sync_audio_flags_to(*tab);
+        has_news |= now != before;
     }
-    aim_voice(directory, sender, view);
     directory.voice->set_audio_view(std::move(view));
-    tell_of_whisper(directory);
+    if (has_news)
+        directory.emit_connection_list();
 }
 
-void keep_microphone(Tab& tab)
+void sync_audio_flags_to(Tab& tab)
 {
-    std::vector<std::string>& claims = tab.directory.microphone;
-    if (const auto claim = std::ranges::find(claims, tab.id); claim != claims.end())
-        claims.erase(claims.begin(), claim);
-    if (const TabRef shown = tab.directory.active_tab(); shown && shown.get() != &tab && !tab.input_muted()) {
-        const std::string message = tab.t("toolbar.heardElsewhere", {{"server", tab.directory.title_of(tab)}});
-        tab.directory.outbox.emit("voice:on-notice", {{"level", "warn"}, {"message", message}});
-        shown->queue_sound("microphone.activated");
-    }
+    const auto [input_muted, output_muted] = tab.mute_state();
+    tab.snapshot();
+    if (tab.connected())
+        tab.tasks.spawn(report_failure(
+            tell_server(tab, {{"client_input_muted", input_muted}, {"client_output_muted", output_muted}})));
 }
 
-void return_microphone(Tab& tab)
+void notify(const Directory& directory, const std::string& message)
 {
-    if (std::vector<std::string>& claims = tab.directory.microphone; tab.connection_count == 0 && claims.size() > 1)
-        std::erase(claims, tab.id);
-}
-
-void say_if_microphone_waits(const Directory& directory)
-{
-    const TabRef shown = directory.active_tab();
-    if (shown && shown->connected() && !shown->output_muted() && microphone_waits(directory)
-        && !std::exchange(shown->part<WaitingIsSaid>().value, true))
-        shown->log(shown->t("log.microphoneWaits"));
+    directory.outbox.emit("voice:on-notice", {{"level", "warn"}, {"message", message}});
 }
 
 PreferredAudio load_preferred_audio(store::Store& store)
@@ -163,29 +193,11 @@ PreferredAudio load_preferred_audio(store::Store& store)
     return {boolean(document, deafened ? "micMutedBeforeDeafen" : "inputMuted"), deafened};
 }
 
-void set_first_audio_flags(Tab& tab, bool takes_microphone)
-{
-    Directory& directory = tab.directory;
-    const PreferredAudio& preferred = directory.preferred;
-    const TabRef active = directory.active_tab(), holder = microphone_tab(directory), before = directory.find(tab.id);
-    tab.deafened = active && active != before ? active->deafened : preferred.output_muted;
-
-    // It is on here if it was, as the user saw it.
-    const bool was_on = active ? holder && !holder->output_muted() && (holder == active || holder->busy())
-                               : !directory.stored.input_muted;
-    const bool is_same = holder && holder == active && holder == before;
-    std::erase(directory.microphone, tab.id);
-    if (is_same ? was_on || tab.deafened : was_on && (takes_microphone || !holder) && !(active && tab.deafened))
-        directory.microphone.push_back(tab.id);
-}
-
 void drop_voice(Tab& tab)
 {
-    Directory& directory = tab.directory;
-    if (directory.transmit == tab.id)
-        route_uplink(directory, nullptr);
-    directory.voice->drop_connection(tab.id);
-    forget_numbers(tab);
+    if (tab.directory.transmit == tab.id)
+        route_uplink(tab.directory, nullptr);
+    tab.directory.voice->drop_connection(tab.id);
 }
 
 } // namespace orvane_yorn::session

@@ -199,11 +199,11 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away = false;
         tab.away_message.clear();
         tab.part<Commander>().is_on = false;
-        return_microphone(tab);
+        leave_place(tab);
     }
     tab.directory.emit_connection_list();
     audio_changed(tab.directory);
-    say_if_microphone_waits(tab.directory);
+    say_if_unheard(tab.directory);
     send_notice(tab, verdict);
 }
 

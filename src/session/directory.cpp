@@ -27,6 +27,7 @@ json listed(Tab& tab)
                   {"awayMessage", tab.away_message},
                   {"id", tab.id},
                   {"label", tab.directory.title_of(tab)},
+                  {"microphone", microphone_of(tab)},
                   {"state", name_of(tab.state)},
                   {"visit", tab.visit},
                   {"channel", std::max<std::int64_t>(tab.own_channel_id, 0)},
@@ -80,14 +81,12 @@ void leave_conversations(Tab& tab)
 
 void Directory::start()
 {
-    preferred = stored = load_preferred_audio(store);
+    preferred = load_preferred_audio(store);
     voice->set_uplink(
         [route = uplink](const std::string& tab, voice::Uplink frame) { route->send(tab, std::move(frame)); });
-    voice->set_pause_events([this] { end_with_pause(*this); });
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
     voice->set_hardware_events([this](voice::Hardware now) {
         hardware = now;
-        tell_of_whisper(*this);
         for (const TabRef& tab : tabs)
             if (tab->connected())
                 tell_hardware(*tab);
@@ -122,7 +121,7 @@ std::string Directory::title_of(const Tab& tab) const
     return fmt::format("{}{} · {}", name, tab.address, title);
 }
 
-TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone)
+TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label)
 {
     TabRef tab = std::make_shared<Tab>(*this, std::move(id));
     tab->address = params.address;
@@ -130,13 +129,14 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->nickname = params.nickname;
     tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
-    set_first_audio_flags(*tab, takes_microphone);
+    const TabRef shown = active_tab();
+    tab->deafened = shown ? shown->deafened : preferred.output_muted;
     // Its neighbour would slide into its place, where somebody may stand who looks the same.
     const auto place = std::ranges::find(tabs, tab->id, &Tab::id) - tabs.begin();
     close_link(tab->id);
     take_conversations(*tab);
     tabs.insert(tabs.begin() + place, tab);
-    active = tab->id;
+    turn_to(*this, tab->id);
     emit_connection_list();
     audio_changed(*this);
     tab->snapshot();
@@ -148,10 +148,8 @@ void Directory::set_active(std::string_view id)
 {
     if (!find(id))
         return;
-    const bool turns = std::exchange(active, id) != id;
+    turn_to(*this, std::string(id));
     show_active_tab(*this);
-    if (turns)
-        say_if_microphone_waits(*this);
 }
 
 void Directory::close_link(std::string_view id)
@@ -164,6 +162,7 @@ void Directory::close_link(std::string_view id)
     if (!tab->chat_messages.empty() || !tab->pokes.empty())
         conversations[{tab->address, tab->identity_id}] = {std::move(tab->chat_messages), std::move(tab->pokes)};
     tab->state = State::Disconnected;
+    leave_place(*tab);
     tab->lost();
     tab->tasks.end();
     outbox.withdraw(tab->id);
@@ -180,11 +179,10 @@ void Directory::close_tab(std::string_view id)
         return;
     leave_conversations(*tab);
     close_link(tab->id);
-    std::erase(microphone, tab->id);
     if (!active_tab())
-        active = tabs.empty() ? "" : tabs.back()->id;
+        turn_to(*this, tabs.empty() ? "" : tabs.back()->id);
     show_active_tab(*this, tab->id);
-    say_if_microphone_waits(*this);
+    say_if_unheard(*this);
 }
 
 void Directory::close_all()
@@ -193,7 +191,6 @@ void Directory::close_all()
         leave_conversations(*tabs.front());
         close_link(tabs.front()->id);
     }
-    microphone.clear();
     show_active_tab(*this, std::exchange(active, ""));
 }
 

@@ -29,7 +29,7 @@ struct Hooks {
     tree::ActivityDecoder decode_activity;
 };
 
-// The last choice that the user made on any tab; the next first tab begins with it.
+// What the user chose last, on any tab. It outlasts the program.
 struct PreferredAudio {
     bool input_muted = false;
     bool output_muted = false;
@@ -50,9 +50,8 @@ public:
     // As the user knows it. With two identities on one server they must see as whom they speak.
     std::string title_of(const Tab& tab) const;
 
-    // A new, active tab that begins to connect, in place of the one with that id. `takes_microphone`: also from the tab
-    // that has it.
-    TabRef open_tab(link::ConnectParams params, std::string id, std::string label, bool takes_microphone = true);
+    // A new, active tab that begins to connect, in place of the one with that id.
+    TabRef open_tab(link::ConnectParams params, std::string id, std::string label);
     // An unknown id changes nothing.
     void set_active(std::string_view id);
 
@@ -78,13 +77,10 @@ public:
     std::string active; // the id of the tab that the user looks at
     // Messages and pokes of tabs that were closed, by the server's address and the identity there.
     std::map<std::pair<std::string, std::string>, std::pair<std::vector<json>, std::vector<json>>> conversations;
-    // The ids of the tabs that are to hear the user: the last does, as soon as it can. Those before it get the
-    // microphone back should its server not let them in. Whoever switches it writes all of this anew, so nothing that
-    // was before opens it again.
-    std::vector<std::string> microphone;
-    std::string transmit; // the id of the tab that gets the own voice: the same one, while it can
+    PreferredAudio preferred;
+    std::string microphone; // the id of the tab that hears the user while it is on; "" for none
+    std::string transmit; // the id of the tab that gets the own voice now, openly or whispered
     Whispers whispers;
-    PreferredAudio preferred, stored; // now, and for the next first tab
     // As the people on all servers are to be told.
     bool recording = false;
     voice::Hardware hardware;

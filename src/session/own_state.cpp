@@ -74,11 +74,8 @@ void tell_hardware(Tab& tab)
 
 void tell_own_state(Tab& tab)
 {
-    keep_microphone(tab);
     audio_changed(tab.directory);
     sync_audio_flags_to(tab);
-    if (tab.directory.active == tab.id)
-        say_if_microphone_waits(tab.directory);
     if (tab.away)
         tab.tasks.spawn(tell_away(tab.shared_from_this()));
     if (tab.part<Commander>().is_on)

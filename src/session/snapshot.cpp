@@ -61,11 +61,12 @@ void Tab::snapshot(bool force)
 
 tree::TreeInput tree_input(const Tab& tab)
 {
+    const auto [input_muted, output_muted] = tab.mute_state();
     return {.server = tab,
             .server_name = tab.server_title(),
             .decode_activity = tab.directory.hooks.decode_activity,
-            .own_input_muted = tab.input_muted(),
-            .own_output_muted = tab.output_muted(),
+            .own_input_muted = input_muted,
+            .own_output_muted = output_muted,
             .deafened = tab.viewer_deafened()};
 }
 

@@ -161,7 +161,12 @@ std::string Tab::t(std::string_view key, const Values& values) const
 
 bool Tab::input_muted() const
 {
-    return output_muted() || directory.microphone.empty() || directory.microphone.back() != id;
+    return output_muted() || directory.preferred.input_muted || directory.microphone != id;
+}
+
+MuteState Tab::mute_state() const
+{
+    return {input_muted() && directory.transmit != id, output_muted()};
 }
 
 bool Tab::viewer_deafened() const

@@ -78,8 +78,8 @@ public:
     bool connected() const { return state == State::Connected; }
     bool busy() const { return connected() || state == State::Connecting || state == State::Reconnecting; }
     const std::string& server_title() const { return server_name.empty() ? address : server_name; }
-    // As its server and the page see it.
-    MuteState mute_state() const { return {input_muted(), output_muted()}; }
+    // As its server and its tree show it: whoever whispers there isn't muted.
+    MuteState mute_state() const;
     bool input_muted() const;
     bool output_muted() const { return deafened || away; }
     bool viewer_deafened() const;

@@ -1,7 +1,6 @@
 #include "session/way_back.hpp"
 
 #include "session/attempt.hpp"
-#include "session/audio.hpp"
 
 namespace orvane_yorn::session {
 
@@ -26,20 +25,20 @@ WayBack way_back(Tab& tab)
     return way;
 }
 
+bool leads_back(Tab& tab)
+{
+    return tab.busy() && tab.part<WayBack>().params.address == tab.address;
+}
+
 std::string server_before(Tab& tab)
 {
-    const WayBack& way = tab.part<WayBack>();
-    const bool is_under_way = tab.busy() && way.params.address == tab.address;
-    return tab.connection_count > 0 || is_under_way ? "" : way.server;
+    return tab.connection_count > 0 || leads_back(tab) ? "" : tab.part<WayBack>().server;
 }
 
 void go_back(Tab& tab)
 {
-    Directory& directory = tab.directory;
     WayBack way = way_back(tab);
-    // Who spoke to another server's people goes on speaking to them.
-    return_microphone(tab);
-    const TabRef next = directory.open_tab(way.params, tab.id, way.server, false);
+    const TabRef next = tab.directory.open_tab(way.params, tab.id, way.server);
     next->part<WayBack>() = std::move(way);
 }
 

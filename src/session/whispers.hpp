@@ -2,18 +2,17 @@
 #include "session/people.hpp"
 #include "voice/voice.hpp"
 
-// Who hears the user: everybody in the own channel, or those to whom they whisper. Menus, keys and plugins each say
-// what they want and when that is over. The newest wish that lives counts, and once it has ended the one beneath it
-// again.
+// Who hears the user while they whisper. Menus, keys and plugins each say what they want, and when that is over. The
+// newest wish counts, and once it has ended the one beneath it again; without any the user speaks openly. Whoever has
+// gone stays gone: nobody hears the rest until the user ends the whisper.
 namespace orvane_yorn::session {
 
 class Directory;
 
-// Somebody or a channel, as they were when the whisper began.
 struct Listener {
-    Person person;
-    std::int64_t channel_id = 0;
-    bool is_in_view = false;
+    std::int64_t id = 0;
+    bool is_channel = false;
+    std::optional<std::string> identity; // the number may go to the next who comes; nothing for somebody out of view
 };
 
 struct Wish {
@@ -24,11 +23,6 @@ struct Wish {
     std::string list_id; // whoever is on that list is meant, too
     std::string window; // while a key is down for it: whose page hears it being let go
     bool is_users_own = true; // and opens the microphone; a plugin only turns what the user says anyway
-    bool ends_with_pause = false;
-    bool rests = false; // a plugin's, while the user has the microphone on another server
-    bool took_microphone = false; // from another server; nobody gets it afterwards
-    protocol::WhisperTargets reached; // now
-    bool was_heard = false; // as the user was told last
 
     bool is_shown() const { return !record.is_null(); }
 };
@@ -37,7 +31,7 @@ struct Wish {
 void add_client(Wish& wish, std::int64_t client_id);
 void add_channel(Wish& wish, std::int64_t channel_id);
 
-// Its people and channels are looked up in the tree for as long as its key is down.
+// Its people and channels are looked up in the tree when its key goes down.
 struct WhisperList {
     std::string label;
     std::string server_key; // where these are
@@ -50,28 +44,24 @@ struct Whispers {
     std::vector<Wish> wishes; // the newest last
     WhisperLists lists; // those that have a key
     Wish chosen; // in a menu, not begun yet
-    bool is_paused = false; // while the user looks at another server than the one that hears them
+    std::string awaited; // who is about to ask for one; nobody hears the user until then
 };
 
 void begin_whisper(Directory& directory, Wish wish);
-// Until that whisper begins, or the user pauses, nobody hears them.
-void silence_before(Directory& directory, const std::string& asker);
-// At once: by the hand or the word of whoever asked.
+void await_whisper(Directory& directory, std::string asker);
+// By the hand or the word of whoever asked. Those who heard the user before hear them again.
 void end_whisper(Directory& directory, std::string_view asker);
-// What was ended by anything else stays a whisper until the user pauses: half a sentence must not become open speech.
-void let_whispers_fade(Directory& directory, const std::function<bool(const Wish&)>& have_ended);
-// The user has paused, or sends without any gap, so that no pause can be waited for.
-void end_with_pause(Directory& directory);
-// The user has switched the microphone on there. Till then what was private elsewhere isn't said aloud here.
-void leave_whispers_elsewhere(Tab& tab);
+// Its key or its page is gone: half a sentence must not become open speech.
+void lose_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_lost);
 void set_whisper_lists(Directory& directory, WhisperLists lists);
 
 bool is_whisper_key_down(const Directory& directory);
 
-// Parts of `audio_changed`: what the voice engine is told, and then what the user is.
-void aim_voice(Directory& directory, const TabRef& sender, voice::AudioView& view);
-void tell_of_whisper(Directory& directory);
-// All that this tab's server has given out will be given to others.
-void forget_numbers(Tab& tab);
+// Parts of `audio_changed`, and of leaving a server: whether the user was whispering there.
+void forget_lost_listeners(Directory& directory);
+const Wish* newest_whisper(const Directory& directory);
+protocol::WhisperTargets targets_of(const Wish& wish);
+voice::WhisperView view_of_whisper(const Directory& directory);
+bool end_whispers_on(const Tab& tab);
 
 } // namespace orvane_yorn::session

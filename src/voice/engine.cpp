@@ -33,13 +33,6 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
                                if (controls.level_test)
                                    this->outbox.emit("voice:on-mic-level", {{"level", level}});
                            });
-                       },
-                   .on_pause =
-                       [this] {
-                           core.post([this] {
-                               if (view.whisper.awaits_pause)
-                                   tell_pause();
-                           });
                        }})
 {
     store.keep_unless_understood(prefs_document, to_json(prefs()));
@@ -73,7 +66,6 @@ void Engine::update_threads()
     // While the microphone is being tested, the user talks to themself.
     controls.audience = controls.level_test ? std::nullopt : view.audience;
     controls.whisper_held = view.whisper.opens_microphone;
-    controls.awaits_pause = view.whisper.awaits_pause;
     const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
     if (std::exchange(terms, now) != now)
         controls.since_position = capture->position();
@@ -121,7 +113,6 @@ json Engine::state() const
     json state = {{"muted", view.muted},
                   {"deafened", view.deafened},
                   {"micElsewhereActive", view.mic_elsewhere},
-                  {"micConnectionId", view.transmitting_connection},
                   {"talking", talk.talking},
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", view.whisper.target},
@@ -140,9 +131,7 @@ void Engine::emit_state()
 
 void Engine::set_audio_view(AudioView next)
 {
-    auto flags = [](const AudioView& it) {
-        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting_connection, it.whisper);
-    };
+    auto flags = [](const AudioView& it) { return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.whisper); };
     const bool changed = flags(view) != flags(next);
     view = std::move(next);
     update_threads();

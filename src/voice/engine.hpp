@@ -25,7 +25,6 @@ public:
     void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_hardware_events(std::function<void(Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(AudioView next) override;
-    void set_pause_events(std::function<void()> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
     TalkEvent own_talk() const override { return talk; }
     json state() const override;
@@ -118,7 +117,6 @@ private:
     std::optional<Error> audio_error, microphone_error, speaker_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
     std::function<void(Hardware)> tell_hardware = [](Hardware) {};
-    std::function<void()> tell_pause = [] {};
     std::function<void(StreamKey)> tell_stranger = [this](const StreamKey& client) { let_in(client); };
     Loop::Timer next_watch;
 

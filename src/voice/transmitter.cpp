@@ -10,10 +10,6 @@ namespace {
 constexpr int longest_packet = 1275;
 // As much as listeners buffer anyway.
 constexpr std::size_t longest_onset = 5;
-// A second; who takes a breath goes on with the same sentence. A talk key that is up ends it at once.
-constexpr int shortest_pause = 50;
-// Five seconds without the slightest gap. Nobody speaks like that: music does, and a microphone that is always open.
-constexpr int longest_wait = 250;
 
 // Keeps a stage for as long as it is wanted; one that comes back starts without history.
 template <typename Stage, typename... Arguments>
@@ -113,8 +109,6 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
     const bool speaks = activation.is_open(now.prefs, now.ptt_held, level, speech) || now.whisper_held;
     const bool has_new_terms = std::exchange(since_position, now.since_position) != now.since_position;
 
-    await_pause(now, speaks, !is_overtaken && !has_new_terms);
-
     const bool has_sound = now.sound && !now.sound->is_over();
     if (has_sound) {
         // A sound is sent whatever the keys say, but it doesn't take the room along.
@@ -139,17 +133,6 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
         send_frame(now, next);
     }
     onset.clear();
-}
-
-void Transmitter::await_pause(const TransmitControls& now, bool speaks, bool is_present)
-{
-    const bool is_awaited = now.awaits_pause && is_present;
-    silent_frames = is_awaited && !speaks ? silent_frames + 1 : 0;
-    open_frames = is_awaited && speaks ? open_frames + 1 : 0;
-    // A key, or speech itself, opens the microphone for a whole sentence, however long.
-    const bool hears_gaps = !now.prefs.push_to_talk && !Activation::listens_for_speech(now.prefs);
-    if (silent_frames >= (now.prefs.push_to_talk ? 1 : shortest_pause) || (hears_gaps && open_frames >= longest_wait))
-        listener.on_pause();
 }
 
 void Transmitter::drop_onset(const TransmitControls& now, std::size_t kept)

@@ -17,7 +17,6 @@ struct TransmitControls {
     std::optional<Audience> audience; // nothing is sent without one
     bool ptt_held = false;
     bool whisper_held = false;
-    bool awaits_pause = false; // to end a whisper
     // How much the microphone had given when these last changed. An encoder that lags behind must not send what was
     // said before, to somebody else or to nobody.
     std::uint64_t since_position = 0;
@@ -42,7 +41,6 @@ public:
     struct Listener {
         std::function<void(TalkEvent)> on_talk;
         std::function<void(float)> on_level;
-        std::function<void()> on_pause; // see Voice::set_pause_events
     };
 
     Transmitter(EchoReference& echo_reference, Listener listener);
@@ -77,7 +75,6 @@ private:
     void process_block(const TransmitControls& now, dsp::Block& block, const Captured& source);
     void clean(const TransmitControls& now, dsp::Block& block, unsigned ms_since_microphone);
     void process_frame(const TransmitControls& now, Frame& frame, bool is_overtaken);
-    void await_pause(const TransmitControls& now, bool speaks, bool is_present);
     void drop_onset(const TransmitControls& now, std::size_t kept = 0);
     void send_frame(const TransmitControls& now, const Frame& frame);
     void stop_sending(const TransmitControls& now);
@@ -91,7 +88,6 @@ private:
     Activation activation;
     std::vector<Frame> onset; // the last frames that weren't sent, as long as they may still be
     std::uint64_t since_position = 0; // that of the last frame's controls
-    int silent_frames = 0, open_frames = 0; // in a row, while a pause is awaited
     std::uint64_t frame_count = 0;
     std::optional<Audience> sending_to; // of the last frame, while a transmission runs
 };

@@ -38,7 +38,6 @@ struct WhisperView {
     json target; // as the page shows it; null when none was ever chosen
     bool is_held = false;
     bool opens_microphone = false; // whatever keys and level say
-    bool awaits_pause = false; // to end it
 
     bool operator==(const WhisperView&) const = default;
 };
@@ -48,8 +47,6 @@ struct AudioView {
     bool muted = false;
     bool deafened = false;
     bool mic_elsewhere = false;
-    bool transmitting = false;
-    std::string transmitting_connection;
     std::optional<Audience> audience; // nothing for nobody
     WhisperView whisper;
     bool any_connected = false; // the microphone is open only while it is wanted
@@ -76,9 +73,6 @@ public:
     virtual void set_hardware_events(std::function<void(Hardware)> tell) = 0;
 
     virtual void set_audio_view(AudioView view) = 0;
-    // `tell` is called on the core, once and again while a whisper awaits a pause: the user is silent, or has sent for
-    // long without any gap.
-    virtual void set_pause_events(std::function<void()> tell) = 0;
 
     virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
     virtual TalkEvent own_talk() const = 0; // the last that was told

@@ -34,7 +34,7 @@ TEST(VoiceStart, TheStateComesFromTheStoredSettings)
                    {"spatial-3d.json", R"({"enabled": true})"}});
     EXPECT_EQ(studio.state(), R"({"muted": false, "deafened": false, "talking": false, "inputDeviceId": "default",
         "outputDeviceId": "ma-headset", "voiceActivation": true, "pushToTalk": true, "pttHeld": false,
-        "activationThreshold": 50, "micElsewhereActive": false, "micConnectionId": "", "nativeVoice": true, "whisperTarget": null,
+        "activationThreshold": 50, "micElsewhereActive": false, "nativeVoice": true, "whisperTarget": null,
         "whisperHeld": false, "audioError": ""})"_json);
     EXPECT_EQ(studio.sound.running(Output), "headset");
     EXPECT_EQ(studio.rig.get("voice:get-spatial-state"), R"({"clients": [], "enabled": true, "source": "none",
@@ -302,24 +302,16 @@ TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
     EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
 }
 
-TEST_F(Voice, AWhisperWithoutAKeyEndsWhenAnotherServerGetsTheVoice)
+TEST_F(Voice, AWhisperGoesOnUntilTheUserEndsIt)
 {
-    for (const bool has_key : {false, true}) {
-        const std::string first = has_key ? "c" : "a", second = has_key ? "d" : "b";
-        connect(first);
-        rig.get("voice:set-muted", false);
-        json target = {{"clientIds", {5}}};
-        if (has_key)
-            target["listId"] = "friends";
-        rig.get("voice:start-whisper", target);
-        rig.get("voice:set-whisper-held", true);
-        const auto ear = connect(second);
-        rig.get("voice:set-muted", false);
-        EXPECT_EQ(state()["whisperHeld"], has_key);
-        EXPECT_THAT(rig.events("connection:on-event-log"), SizeIs(2));
-        if (!has_key)
-            EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
-    }
+    const auto listener = connect("a");
+    rig.get("voice:start-whisper", {{"clientIds", {5}}});
+    rig.get("voice:set-whisper-held", true);
+    const auto others = connect("b");
+    rig.get("voice:set-muted", false);
+    EXPECT_EQ(next_frame(*listener).whisper, WhisperTargets({.clients = {5}}));
+    rig.get("voice:stop-whisper");
+    EXPECT_EQ(next_frame(*others).whisper, std::nullopt);
 }
 
 TEST_F(Voice, WhoWhispersWithAMutedMicrophoneIsTold)

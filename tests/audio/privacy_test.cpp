@@ -33,14 +33,6 @@ struct Private : Studio {
         rig.loop.until([&] { return loudness(decoded(listener.heard()), hertz) > quiet / 2; });
     }
 
-    void fall_silent()
-    {
-        rig.loop.until([&] {
-            sound.speak(Samples(5 * frame_size));
-            return state()["whisperHeld"] == false;
-        });
-    }
-
     // Of what the whole channel hears.
     static float loudest(const Ear& listener)
     {
@@ -171,16 +163,18 @@ const Way ways_to_lose_the_key[] = {
 
 class LostKey : public testing::TestWithParam<Way>, public Private {};
 
-TEST_P(LostKey, LeavesTheRestOfTheSentencePrivate)
+TEST_P(LostKey, LeavesTheRestOfTheSentenceUnheard)
 {
     rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
     GetParam().open(*this);
     say_in_private();
     GetParam().close(*this);
+    EXPECT_EQ(rig.events("voice:on-notice").back()["message"], rig.app->t("whisper.lost"));
+    EXPECT_EQ(rig.app->directory.transmit, "");
     for (int words = 0; words < 3; ++words)
         say_in_private();
     EXPECT_EQ(state()["whisperHeld"], true);
-    fall_silent();
+    rig.get("voice:stop-whisper");
     say_openly(*ear);
     EXPECT_LT(loudest(*ear), 3 * quiet);
     EXPECT_FALSE(ear->heard().back().whisper);
@@ -189,25 +183,6 @@ TEST_P(LostKey, LeavesTheRestOfTheSentencePrivate)
 INSTANTIATE_TEST_SUITE_P(When, LostKey, testing::ValuesIn(ways_to_lose_the_key), testing::PrintToStringParamName());
 
 struct Privacy : testing::Test, Private {};
-
-TEST_F(Privacy, ABreathEndsNoWhisperButTheTalkKeyDoes)
-{
-    constexpr Samples::size_type breath = 30 * frame_size;
-    const protocol::WhisperTargets friends{.clients = {5}};
-    rig.get("voice:set-voice-activation", {{"enabled", true}, {"pushToTalk", false}});
-    whisper(*this);
-    rig.get("voice:lose-whisper-key");
-    for (int words = 0; words < 3; ++words) {
-        EXPECT_EQ(next_frame(*ear).whisper, friends);
-        sound.speak(Samples(breath));
-        rig.loop.until([&] { return state()["talking"] == false; });
-    }
-    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
-    sound.speak(tone(2 * frame_size));
-    rig.loop.until([&] { return state()["whisperHeld"] == false; });
-    press(*this);
-    EXPECT_FALSE(next_frame(*ear).whisper);
-}
 
 TEST_F(Privacy, NothingSaidAfterLeavingReachesThisServerOrTheNext)
 {
@@ -327,31 +302,29 @@ TEST_P(LostListener, LeavesAWhisperThatNobodyHears)
 
 INSTANTIATE_TEST_SUITE_P(Who, LostListener, testing::ValuesIn(losses), testing::PrintToStringParamName());
 
-TEST_F(Privacy, AWhisperFindsItsListenerAgainAndNobodyElse)
+TEST_F(Privacy, AWhisperFindsNobodyAgain)
 {
     auto enters = [this](int id, const std::string& name) {
         rig.server().say(fmt::format(
             "notifycliententerview ctid=1 clid={} client_nickname={} client_unique_identifier={}=", id, name, name));
         settle();
     };
-    enters(5, "Carl");
-    whisper_to({{"people", json::array({{{"clientId", 5}, {"clientUniqueId", "Carl="}}})}});
     for (const Deed& loss : {line("notifyclientleftview clid=5"), Deed(reconnect)}) {
+        enters(5, "Carl");
+        whisper_to({{"people", json::array({{{"clientId", 5}, {"clientUniqueId", "Carl="}}})}});
+        EXPECT_EQ(state()["whisperTarget"]["clientIds"], json({5}));
         loss(*this);
-        enters(5, "Vera");
-        EXPECT_EQ(state()["whisperTarget"]["clientIds"], json::array());
-        enters(9, "Carl");
-        EXPECT_EQ(next_frame(*ear).whisper, protocol::WhisperTargets{.clients = {9}});
+        for (const auto& [id, name] : {std::pair(5, "Vera"), {9, "Carl"}}) {
+            enters(id, name);
+            EXPECT_EQ(state()["whisperTarget"]["clientIds"], json::array());
+        }
+        rig.server().say("notifyclientleftview clid=5|clid=9");
+        settle();
     }
-    // Another server, under the same tab's id: what was begun in private isn't said aloud there.
+    // Nor on another server, under the same tab's id.
     rig.app->directory.close_link("a");
     ear = connect("a");
-    enters(5, "Carl");
-    press(*this);
-    say_in_private();
-    rig.get("voice:stop-whisper");
-    say_openly(*ear);
-    EXPECT_LT(peak(decoded(ear->heard())), 3 * quiet);
+    EXPECT_EQ(state()["whisperHeld"], false);
 }
 
 TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
@@ -359,41 +332,23 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     const auto first = ear;
     const auto second = connect("b");
     press(*this);
-    // The user looks at "b" while "a" transmits; the ids are those of "b".
+    // The user looks at "b" while "a" hears them; the ids are those of "b".
     rig.get("connection:set-active", {{"connectionId", "a"}});
     rig.get("voice:set-muted", false);
     rig.get("connection:set-active", {{"connectionId", "b"}});
-    whisper_to({{"clientIds", {5}}});
-    say_in_private();
-    rig.get("voice:stop-whisper");
-    say_in_private(); // behind the tab that the user looks at nobody hears the rest
-    rig.lines.clear();
-    whisper_to({{"clientIds", {5}}});
-    say_in_private();
-    EXPECT_THAT(rig.events("voice:on-whisper-error"), testing::IsEmpty());
-    rig.get("voice:stop-whisper");
-    rig.get("connection:set-active", {{"connectionId", "a"}});
-    EXPECT_EQ(rig.events("connection:on-event-log").back()["text"], rig.app->t("log.microphoneWaits"));
-    rig.get("voice:set-muted", false);
     say_openly(*first);
-    rig.get("connection:set-active", {{"connectionId", "b"}});
-
-    // The hold is taken on "b", which then loses the microphone and the user's eye to "a".
-    rig.get("voice:set-muted", false);
     whisper(*this);
     say_openly(*second);
-    rig.get("connection:set-active", {{"connectionId", "a"}});
-    EXPECT_EQ(rig.events("voice:on-whisper-error").back()["code"], "paused");
-    rig.get("voice:set-muted", false);
     say_in_private();
-    rig.get("connection:disconnect", {{"connectionId", "b"}});
-    // The key is still down.
+    rig.get("connection:set-active", {{"connectionId", "a"}});
     say_in_private();
     rig.get("voice:set-whisper-held", false);
     say_openly(*first);
 
     for (const Uplink& frame : first->heard())
         EXPECT_FALSE(frame.whisper);
+    for (const Uplink& frame : second->heard())
+        EXPECT_TRUE(frame.whisper);
     EXPECT_LT(loudest(*first), 3 * quiet);
 }
 

@@ -84,7 +84,7 @@ TEST_F(Info, AwayOnAllTabsWaitsForNoServerAndGivesTheMicrophoneBackToTheTabThatH
 {
     unanswered = {"clientupdate"};
     const TabRef second = rig.add_tab("second"), third = rig.add_tab("third");
-    rig.app->directory.microphone = {second->id};
+    rig.app->directory.microphone = second->id;
     rig.begin("connection:set-away", {{"away", true}, {"all", true}});
     EXPECT_TRUE(tab->input_muted() && second->input_muted() && third->input_muted());
     EXPECT_EQ(sent(), "clientupdate client_away=1 client_away_message");

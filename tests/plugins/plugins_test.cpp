@@ -556,39 +556,31 @@ TEST_F(Plugins, AWhisperRestsWhileTheUserSpeaksOnAnotherServer)
     EXPECT_EQ(next_frame(*first).whisper, friends);
 
     const auto second = connect("b");
-    sound.speak(tone(3 * frame_size));
-    rig.get("voice:set-muted", false); // here, and openly
     EXPECT_EQ(next_frame(*second).whisper, std::nullopt);
-    EXPECT_EQ(second->heard().size(), 1u);
 
     rig.get("connection:set-active", {{"connectionId", "a"}});
     rig.get("voice:set-muted", false);
     EXPECT_EQ(next_frame(*first).whisper, friends);
 }
 
-TEST_F(Plugins, WhenItEndsTheRestOfTheSentenceStaysAWhisper)
+TEST_F(Plugins, AWhisperEndsWhenTheUserEndsItAndIsUnheardWhenItCrashes)
 {
     const protocol::WhisperTargets friends{.clients = {3}};
     const auto ear = connect("a");
     rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
-    const std::function<void()> ways[] = {
-        [&] { rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}}); },
-        [&] { rig.get("plugins:disable", "own"); },
-    };
-    for (const auto& ends : ways) {
-        ask("voice.setWhisperTargets", {{"clientIds", {3}}});
-        EXPECT_EQ(next_frame(*ear).whisper, friends);
-        ends();
-        rig.loop.settle();
-        EXPECT_EQ(next_frame(*ear).whisper, friends);
-        rig.loop.until([&] {
-            sound.speak(voice::dsp::Samples(5 * frame_size));
-            return state()["whisperTarget"] == nullptr;
-        });
-        EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
-        if (&ends == ways)
-            start_again();
-    }
+    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
+    EXPECT_EQ(next_frame(*ear).whisper, friends);
+    rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}});
+    rig.loop.settle();
+    EXPECT_EQ(rig.app->directory.transmit, "");
+    rig.get("voice:stop-whisper");
+    EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+
+    start_again();
+    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
+    EXPECT_EQ(next_frame(*ear).whisper, friends);
+    rig.get("plugins:disable", "own");
+    EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
 }
 
 TEST_F(Plugins, ACrashedPageKeepsNothingAndTheUserReadsWhy)

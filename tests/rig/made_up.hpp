@@ -45,20 +45,17 @@ public:
     void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_hardware_events(std::function<void(voice::Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
-    void set_pause_events(std::function<void()> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
     voice::TalkEvent own_talk() const override { return talk; }
     json state() const override
     {
         return {{"muted", view.muted},
                 {"deafened", view.deafened},
-                {"micConnectionId", view.transmitting_connection},
                 {"whisperHeld", view.whisper.is_held},
                 {"whisperTarget", view.whisper.target}};
     }
 
     Send speak;
-    std::function<void()> tell_pause;
     std::function<void(voice::TalkEvent)> tell_talk;
     std::function<void(voice::Hardware)> tell_hardware;
     voice::AudioView view;

@@ -113,7 +113,7 @@ TabRef Rig::add_tab(const std::string& id)
 {
     TabRef tab = app->directory.tabs.emplace_back(std::make_shared<Tab>(app->directory, id));
     app->directory.active = id;
-    app->directory.microphone = {id};
+    app->directory.microphone = id;
     tab->state = session::State::Connected;
     auto on_rows = [weak = std::weak_ptr(tab)](std::vector<codec::ParsedCommand> rows) {
         if (TabRef alive = weak.lock())

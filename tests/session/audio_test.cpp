@@ -80,24 +80,21 @@ TEST_F(Microphone, TheChoiceOutlastsTheProgram)
     EXPECT_EQ(session::load_preferred_audio(rig.app->store), session::PreferredAudio());
 }
 
-TEST_F(Microphone, WhatWasClosedStaysClosedAtTheNextStart)
+TEST_F(Microphone, OnlyWhatTheUserSwitchedIsRemembered)
 {
     auto starts_muted = [&] {
         rig.loop.wait(rig.app->store.written());
         return session::load_preferred_audio(rig.app->store).input_muted;
     };
     connect();
-    const TabRef two = second_tab();
-    EXPECT_FALSE(starts_muted());
-    directory.close_tab(two->id);
-    EXPECT_TRUE(starts_muted());
-    press("dD");
-    EXPECT_TRUE(starts_muted());
-    press("M");
-    EXPECT_FALSE(starts_muted());
+    directory.close_tab(second_tab()->id); // the first one is shown as closed now
     press("a");
     directory.close_all();
     EXPECT_FALSE(starts_muted());
+    connect();
+    EXPECT_EQ(speak(), "2");
+    press("m");
+    EXPECT_TRUE(starts_muted());
 }
 
 TEST_F(Microphone, OnlyOneTabHasItOpen)
@@ -128,39 +125,57 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     EXPECT_EQ(speak(), "2");
 }
 
-TEST_F(Microphone, OnlyAFailedAttemptGivesItBack)
+TEST_F(Microphone, StaysWhereItIsUntilTheUserMeansOthers)
 {
-    using Ending = std::function<void(const TabRef&)>;
-    const Ending kick = [&](const TabRef&) {
-        rig.server().say("notifyclientleftview clid=1 reasonid=5");
-        rig.loop.settle();
-    };
-    const Ending close = [&](const TabRef& tab) { directory.close_tab(tab->id); };
-    const Ending fail = [&](const TabRef&) {
-        std::exchange(*rig.server().listener, {}).on_end(verbatim("no answer"));
-        rig.loop.settle();
+    const TabRef one = connect(), two = second_tab();
+    directory.set_active(one->id);
+    press("mM"); // a cough
+    EXPECT_EQ(speak(), "1");
+    press("m");
+    directory.set_active(two->id);
+    directory.set_active(one->id);
+    press("M");
+    EXPECT_EQ(speak(), "0");
+
+    auto notices = [&] { return std::size(rig.events("voice:on-notice")); };
+    rig.lines.clear();
+    const TabRef three = dial({{"address", "three.example"}, {"newTab", true}, {"atStartup", true}});
+    EXPECT_EQ(speak(), "0");
+    fall_silent();
+    pass(4s);
+    EXPECT_EQ(speak(), "0");
+    accept(); // which they no longer expect
+    EXPECT_EQ(speak(), "0");
+    EXPECT_EQ(notices(), 0u);
+
+    fall_silent();
+    directory.set_active(three->id);
+    press("mM"); // nobody there could hear them
+    EXPECT_EQ(speak(), "0");
+    directory.close_tab(three->id);
+    dial({{"address", "four.example"}, {"newTab", true}});
+    accept();
+    EXPECT_EQ(speak(), std::to_string(rig.connections.size() - 1));
+    EXPECT_EQ(notices(), 1u);
+}
+
+TEST_F(Microphone, IsOnForNobodyWhenItsServerIsGone)
+{
+    const std::function<void(const TabRef&)> ways[] = {
+        [&](const TabRef&) { say("notifyclientleftview clid=1 reasonid=5"); },
+        [&](const TabRef& tab) { directory.close_tab(tab->id); },
     };
     const TabRef one = connect();
-    for (const bool is_muted : {false, true})
-        for (const auto& [enters, end] : {std::pair(true, kick), {true, close}, {false, fail}, {false, close}}) {
-            directory.set_active(one->id);
-            press("M");
-            const TabRef two = enters ? second_tab() : dial({{"address", "two.example"}, {"newTab", true}});
-            EXPECT_EQ(told(0), "10");
-            if (is_muted)
-                press("m");
-            rig.lines.clear();
-            end(two);
-            directory.set_active(one->id);
-            const bool is_heard = !enters && !is_muted;
-            EXPECT_EQ(told(0), is_heard ? "00" : "10");
-            EXPECT_EQ(speak(), is_heard ? "0" : "");
-            directory.set_active(two->id);
-            directory.set_active(one->id);
-            // What they were saying was for the server that is gone. Once says it.
-            EXPECT_EQ(std::ranges::count(log(), one->t("log.microphoneWaits")), enters && !is_muted);
-            directory.close_tab(two->id);
-        }
+    for (const auto& goes : ways) {
+        const TabRef two = second_tab();
+        goes(two);
+        directory.set_active(one->id);
+        EXPECT_EQ(speak(), "");
+        EXPECT_EQ(session::microphone_of(*one), "waits");
+        press("M");
+        EXPECT_EQ(speak(), "0");
+        directory.close_tab(two->id);
+    }
 }
 
 // From a server that hasn't let them in, or keeps silent.

@@ -29,7 +29,7 @@ TEST_F(Connection, EntersAndShowsTheServer)
     EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["label"], "One");
     EXPECT_EQ(rig.server().asked("channelsubscribeall").size(), 1u);
     EXPECT_THAT(cues(), IsEmpty());
-    EXPECT_TRUE(rig.voice->view.transmitting);
+    EXPECT_TRUE(rig.voice->view.audience);
     pass(1s);
     EXPECT_EQ(last("connection:on-server-info-changed")["serverInfo"]["onlineSince"],
               "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
@@ -248,7 +248,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_input_muted"), "1");
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(2).row, "client_away_message"), "Lunch");
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(3).row, "client_is_channel_commander"), "1");
-    EXPECT_FALSE(rig.voice->view.transmitting);
+    EXPECT_FALSE(rig.voice->view.audience);
 
     fall_silent();
     pass(3s);

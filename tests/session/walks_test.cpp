@@ -11,11 +11,12 @@
 namespace orvane_yorn::tests {
 namespace {
 
-using session::TabRef;
+using session::TabRef, session::Wish;
 using Texts = std::vector<std::string>;
 
-// The user with up to three servers. Whoever says that the microphone is off is heard nowhere until they switch it on,
-// and nobody begins to hear them without their doing. Only the session's own code runs, so that it gets around.
+// The user with up to three servers; Ann and Bob are on each. After each step there are two questions. Does anybody
+// hear the user against their will? And is a user who hasn't muted heard, or told why not? Only the session's own code
+// runs, so that it gets around.
 struct ThreeServers : testing::Test, World {
     void SetUp() override
     {
@@ -41,8 +42,10 @@ struct ThreeServers : testing::Test, World {
     // Two servers, of which the last is in view and hears them.
     void begin() override
     {
+        for (const char* asker : {"menu", "key", "plugin"})
+            session::end_whisper(directory, asker);
         for (const TabRef& tab : std::vector(directory.tabs))
-            if (!tab->connected())
+            if (!tab->connected() || !tab->clients.find(ann))
                 directory.close_tab(tab->id);
         while (directory.tabs.size() < 2) {
             carry_out("connect to another", nullptr);
@@ -54,6 +57,7 @@ struct ThreeServers : testing::Test, World {
             session::set_deafened(directory, false);
         }
         session::set_muted(directory, is_off = false);
+        heard_openly = directory.active;
     }
 
     // Tabs go by their places, so that servers in other roles are no other situation.
@@ -65,14 +69,15 @@ struct ThreeServers : testing::Test, World {
 
     std::string situation() override
     {
-        std::string all = fmt::format("looks at {}, wants {:d}{:d}{:d}, heard by", place_of(directory.active),
+        std::string all = fmt::format("looks at {}, wants {:d}{:d}, heard by {}", place_of(directory.active),
                                       directory.preferred.input_muted, directory.preferred.output_muted,
-                                      directory.stored.input_muted);
-        for (const std::string& id : directory.microphone)
-            all += " " + place_of(id);
+                                      place_of(directory.microphone));
         for (const TabRef& tab : directory.tabs)
-            all += fmt::format(", {} {:d}{:d}", tab->busy() ? session::name_of(tab->state) : "over", tab->away,
-                               tab->deafened);
+            all += fmt::format(", {} {:d}{:d}{:d}", tab->busy() ? session::name_of(tab->state) : "over", tab->away,
+                               tab->deafened, tab->clients.find(ann) != nullptr);
+        for (const Wish& wish : directory.whispers.wishes)
+            all += fmt::format(", {} {} {} {}", wish.asker, place_of(wish.tab.lock()->id), wish.window,
+                               wish.listeners.size());
         return all;
     }
 
@@ -82,6 +87,8 @@ struct ThreeServers : testing::Test, World {
         if (const TabRef tab = directory.active_tab()) {
             deeds.push_back(tab->deafened ? "speakers on" : "speakers off");
             deeds.push_back(tab->away ? "back" : "away");
+            if (tab->connected())
+                deeds.insert(deeds.end(), {"whisper by key", "whisper by menu"});
         }
         if (directory.tabs.size() < 3)
             deeds.push_back("connect to another");
@@ -94,46 +101,63 @@ struct ThreeServers : testing::Test, World {
                      : tab->busy()                   ? std::array{"lets them in", "refuses them"}
                                                      : std::array{"is tried again", "is tried again"})
                 deeds.push_back("server " + place + " " + deed);
+            if (tab->connected())
+                deeds.push_back(fmt::format("server {} {}", place, tab->clients.find(ann) ? "loses Ann" : "gets Ann"));
         }
+        for (const Wish& wish : directory.whispers.wishes)
+            deeds.push_back("end of whisper by " + wish.asker);
+        if (session::is_whisper_key_down(directory))
+            deeds.push_back("lose the key");
+        if (!directory.transmit.empty() && directory.whispers.wishes.empty())
+            deeds.push_back("whisper by plugin");
         return deeds;
     }
 
     void happen(const std::string& deed) override
     {
-        const std::string before = directory.transmit;
         const TabRef tab = tab_in(deed);
-        sounds = 0;
-        const bool never_stood = tab && tab->connection_count == 0;
-        const bool was_shown_muted = voice->view.muted && !voice->view.mic_elsewhere;
-        const TabRef shown = directory.active_tab();
-        const bool was_away = shown && shown->away;
+        const bool is_expected = tab && (tab->connection_count == 0 || session::microphone_of(*tab) == "on");
+        const std::string before = directory.transmit;
+        std::map<std::string, std::size_t> listeners;
+        for (const Wish& wish : directory.whispers.wishes)
+            listeners[wish.asker] = wish.listeners.size();
         carry_out(deed, tab);
+        is_off = deed == "switch off" || (is_off && deed != "switch on");
 
         const voice::AudioView& view = voice->view;
-        const std::string heard = directory.transmit;
-        is_off = deed == "switch off" || (is_off && deed != "switch on");
-        if (was_shown_muted
-            && (deed.starts_with("connect") || deed.ends_with("tried again")
-                || (deed.starts_with("close") && directory.tabs.empty() && !was_away)))
-            EXPECT_TRUE(view.muted) << "the screen had said that it is off";
-        for (const TabRef& other : directory.tabs)
-            if (other->connected()) {
-                EXPECT_EQ(other->input_muted(), other->id != heard);
-                EXPECT_EQ(told[other->id], other->input_muted());
-            }
-        EXPECT_EQ(view.audience ? view.audience->connection_id : "", heard);
-        if (heard.empty())
+        const std::string heard = view.audience ? view.audience->connection_id : "";
+        const bool is_private = std::ranges::any_of(directory.whispers.wishes, &Wish::is_users_own);
+        for (const Wish& wish : directory.whispers.wishes)
+            if (!deed.starts_with("whisper") && listeners.contains(wish.asker))
+                EXPECT_LE(wish.listeners.size(), listeners[wish.asker]) << "whoever was gone hears them again";
+        if (!heard.empty()) {
+            EXPECT_FALSE(is_off);
+            EXPECT_FALSE(told[heard]) << "others take them for muted";
+        }
+        if (view.audience && !view.audience->whisper) {
+            EXPECT_FALSE(is_private) << "private words are said aloud";
+            const TabRef shown = directory.active_tab();
+            const bool is_back = heard == heard_openly, is_shown = heard == directory.active;
+            const bool is_their_doing = deed == "switch on" ? is_shown || is_back || !shown->connected()
+                : deed == "speakers on" || deed == "back"   ? is_shown
+                : deed.ends_with("lets them in")            ? heard == tab->id && is_expected
+                                                            : is_back;
+            EXPECT_TRUE(is_their_doing || heard == before) << "somebody new hears them";
+            heard_openly = heard;
+        }
+
+        // Who may be heard where they look is, or reads in the toolbar where else, or why not.
+        const TabRef shown = directory.active_tab();
+        if (is_off || !shown || !shown->connected() || shown->output_muted() || !heard.empty())
             return;
-        EXPECT_FALSE(is_off);
-        EXPECT_EQ(view.muted && view.mic_elsewhere, heard != directory.active);
-        if (heard == before)
-            return;
-        const bool is_users_doing =
-            heard == directory.active && std::ranges::count(Texts{"switch on", "speakers on", "back"}, deed) > 0;
-        outbox.flush();
-        const bool is_let_in =
-            tab && tab->id == heard && deed.ends_with("lets them in") && (heard == directory.active || sounds > 0);
-        EXPECT_TRUE(is_users_doing || is_let_in || (never_stood && !tab->busy())) << "somebody new hears them";
+        // Who whispers where they had switched the speakers off was told so when they began.
+        const Wish* whisper = session::newest_whisper(directory);
+        const bool reads_of_whisper = whisper && (whisper->listeners.empty() || whisper->tab.lock()->output_muted());
+        const bool reads_why = std::ranges::any_of(directory.tabs, [&](const TabRef& it) {
+            const std::string_view microphone = session::microphone_of(*it);
+            return microphone == "on" ? !it->connected() : microphone == "waits" && it == shown;
+        });
+        EXPECT_TRUE(reads_of_whisper || reads_why) << "nobody hears them, and nothing says so";
     }
 
     // Null when it names none.
@@ -160,9 +184,27 @@ struct ThreeServers : testing::Test, World {
         } else if (is("connect") || deed.ends_with("tried again")) {
             const std::string id = tab ? tab->id : std::to_string(++tabs_opened);
             directory.open_tab({.address = id, .nickname = "Me"}, id, id);
+        } else if (is("whisper by ")) {
+            whisper(deed.substr(11));
+        } else if (is("end of whisper by ")) {
+            session::end_whisper(directory, deed.substr(18));
+        } else if (deed == "lose the key") {
+            session::lose_whispers(directory, [](const Wish& wish) { return !wish.window.empty(); });
         } else {
             server_acts(*tab, deed);
         }
+    }
+
+    void whisper(const std::string& asker)
+    {
+        const bool is_plugins = asker == "plugin";
+        Wish wish{.asker = asker,
+                  .tab = is_plugins ? directory.find(directory.transmit) : directory.active_tab(),
+                  .record = {{"label", asker}},
+                  .window = asker == "key" ? "main" : "",
+                  .is_users_own = !is_plugins};
+        session::add_client(wish, ann);
+        session::begin_whisper(directory, wish);
     }
 
     void server_acts(session::Tab& tab, std::string_view deed)
@@ -182,6 +224,10 @@ struct ThreeServers : testing::Test, World {
             server.say("error id=3329 msg=banned");
         } else if (deed.ends_with("kicks them")) {
             server.say("notifyclientleftview clid=1 reasonid=5");
+        } else if (deed.ends_with("loses Ann")) {
+            server.say("notifyclientleftview clid=2");
+        } else if (deed.ends_with("gets Ann")) {
+            server.say("notifycliententerview ctid=1 clid=2 client_unique_identifier=ann=");
         } else {
             std::exchange(*server.listener, {}).on_end(verbatim("silence"));
             loop.settle();
@@ -195,116 +241,20 @@ struct ThreeServers : testing::Test, World {
     TempFolder folder;
     store::Store store{folder.path};
     i18n::Texts texts;
-    int sounds = 0; // that the user has heard
-    Outbox outbox{[this](const std::vector<PageMessage>& messages) {
-        sounds += std::ranges::count(messages, "connection:on-sound-event", &PageMessage::subject);
-        return Later<bool>(true);
-    }};
+    Outbox outbox{[](const std::vector<PageMessage>&) { return Later<bool>(true); }};
     std::shared_ptr<MadeUpVoice> voice = std::make_shared<MadeUpVoice>();
     session::Directory directory{.outbox = outbox, .store = store, .texts = texts};
     std::map<std::string, bool> told; // of each server: that the microphone is muted
+    std::string heard_openly; // the last that was
     bool is_off = false;
     int tabs_opened = 0;
+
+    static constexpr std::int64_t ann = 2;
 };
 
-TEST_F(ThreeServers, HearNobodyAgainstTheirWillWhateverHappens)
+TEST_F(ThreeServers, HearTheUserWhenTheyWantItAndOnlyThen)
 {
-    Walk(*this).go(3);
-}
-
-// Ann and Bob are on each server. What is begun as a whisper to one of them becomes open speech by the user's hand, or
-// with a sound.
-struct TwoListeners : ThreeServers {
-    void begin() override
-    {
-        for (const char* asker : {"menu", "key", "plugin"})
-            session::end_whisper(directory, asker);
-        ThreeServers::begin();
-        is_private = false;
-    }
-
-    std::string situation() override
-    {
-        std::string all = ThreeServers::situation() + (directory.whispers.is_paused ? ", paused" : "");
-        for (const session::Wish& wish : directory.whispers.wishes)
-            all += fmt::format(", {} {} {}{:d}{:d}{:d}{:d}", wish.asker,
-                               place_of(wish.tab.lock() ? wish.tab.lock()->id : ""), wish.window, wish.ends_with_pause,
-                               wish.rests, wish.was_heard, wish.took_microphone);
-        return all;
-    }
-
-    Texts deeds() override
-    {
-        Texts deeds = ThreeServers::deeds();
-        std::erase_if(deeds, [](const std::string& deed) {
-            return deed.starts_with("speakers") || deed.starts_with("away") || deed.ends_with("refuses them");
-        });
-        if (const TabRef tab = directory.active_tab(); tab && tab->connected()) {
-            deeds.push_back("whisper key down");
-            deeds.push_back("whisper to Ann");
-        }
-        for (const session::Wish& wish : directory.whispers.wishes)
-            deeds.push_back("whisper ends: " + wish.asker);
-        if (session::is_whisper_key_down(directory))
-            deeds.push_back("whisper key lost");
-        if (voice->view.whisper.awaits_pause)
-            deeds.push_back("whisper pauses");
-        if (!directory.transmit.empty() && !voice->view.whisper.is_held)
-            deeds.push_back("whisper of a plugin");
-        return deeds;
-    }
-
-    void happen(const std::string& deed) override
-    {
-        sounds = 0;
-        if (!deed.starts_with("whisper"))
-            carry_out(deed, tab_in(deed));
-        else
-            whisper(deed);
-        outbox.flush();
-
-        const auto& audience = voice->view.audience;
-        const bool is_open = audience && !audience->whisper;
-        if (audience && audience->whisper) {
-            const session::Wish& wish = directory.whispers.wishes.back();
-            EXPECT_THAT(audience->whisper->clients, testing::ElementsAre(wish.asker == "key" ? 3 : 2));
-            EXPECT_EQ(audience->connection_id, directory.active);
-        }
-        const bool is_users_doing = deed == "switch on" || deed == "whisper ends: key" || deed == "whisper ends: menu";
-        EXPECT_TRUE(!is_open || !is_private || is_users_doing || sounds > 0) << "private words are said aloud";
-        EXPECT_FALSE(is_open && voice->view.whisper.is_held);
-        EXPECT_FALSE(is_open && is_private && directory.transmit != directory.active) << "behind their back";
-        const bool has_ended = is_users_doing || deed == "whisper ends: plugin";
-        is_private = voice->view.whisper.is_held || (is_private && !is_open && !has_ended);
-    }
-
-    void whisper(const std::string& deed)
-    {
-        const std::string asker = deed.ends_with("Ann") ? "menu" : deed.ends_with("plugin") ? "plugin" : "key";
-        auto is_theirs = [&](const session::Wish& wish) { return wish.asker == asker; };
-        if (deed.starts_with("whisper ends: "))
-            return session::end_whisper(directory, deed.substr(14));
-        if (deed == "whisper key lost")
-            return session::let_whispers_fade(directory, is_theirs);
-        if (deed == "whisper pauses")
-            return session::end_with_pause(directory);
-        session::Wish wish{.asker = asker,
-                           .tab = directory.active_tab(),
-                           .record = {{"label", asker}},
-                           .window = asker == "key" ? "main" : "",
-                           .is_users_own = asker != "plugin"};
-        if (asker == "plugin")
-            wish.tab = directory.find(directory.transmit);
-        session::add_client(wish, asker == "key" ? 3 : 2);
-        session::begin_whisper(directory, wish);
-    }
-
-    bool is_private = false;
-};
-
-TEST_F(TwoListeners, HearInPrivateWhatWasBegunSo)
-{
-    Walk(*this).go(3);
+    Walk(*this).go(2);
 }
 
 } // namespace

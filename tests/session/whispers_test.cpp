@@ -112,13 +112,15 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
 {
     struct Meant {
         std::string asker;
-        People people;
-        bool fades = false;
+        People people; // who has always been there since
+        bool is_lost = false;
     };
     std::vector<Meant> meant; // as the user sees it
-    auto forget = [&](auto is_over) { std::erase_if(meant, is_over); };
-    auto end = [&](const std::string& asker) { forget([&](const Meant& it) { return it.asker == asker; }); };
+    auto end = [&](const std::string& asker) {
+        std::erase_if(meant, [&](const Meant& it) { return it.asker == asker; });
+    };
     auto mean = [&](const std::string& asker, People people) {
+        std::erase_if(people, [&](const std::string& name) { return number_of(name) == 0; });
         end(asker);
         meant.push_back({asker, std::move(people)});
     };
@@ -133,11 +135,13 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
         const std::string name = any(names);
         const auto [list, on_list] = any(lists);
         const bool is_here = number_of(name) > 0;
-        switch (random() % 9) {
+        switch (random() % 8) {
         case 0:
         case 1:
             story = name + (is_here ? " leaves" : " comes");
             is_here ? leave(name) : enter(name);
+            for (Meant& it : meant)
+                it.people.erase(name);
             break;
         case 2: // also "Whisper back", however often
             if (!is_here)
@@ -149,8 +153,9 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
         case 3: {
             story = "end the whisper that is shown";
             rig.get("voice:stop-whisper");
-            auto keyless = std::ranges::find_if(
-                meant.rbegin(), meant.rend(), [](const Meant& it) { return it.fades || !it.asker.starts_with("key"); });
+            auto keyless = std::ranges::find_if(meant.rbegin(), meant.rend(), [](const Meant& it) {
+                return it.is_lost || !it.asker.starts_with("key");
+            });
             if (keyless != meant.rend())
                 end(std::string(keyless->asker));
             break;
@@ -169,20 +174,16 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
             story = "the window loses the keyboard";
             rig.get("voice:lose-whisper-key");
             for (Meant& it : meant)
-                it.fades |= it.asker.starts_with("key");
+                if (it.asker.starts_with("key"))
+                    it = {it.asker, {}, true};
             break;
         case 7:
-            story = "a pause";
-            if (!meant.empty() && meant.back().fades) {
-                rig.voice->tell_pause();
-                forget([](const Meant& it) { return it.fades; });
-            }
-            break;
-        case 8:
             if (random() % 5 > 0)
                 continue;
             story = "the connection is lost and comes back";
             reconnect();
+            for (Meant& it : meant)
+                it.people.clear();
             break;
         }
         People expected;
@@ -197,15 +198,15 @@ TEST_F(Whispers, ReachNobodyButThoseWhoAreMeantWhateverHappens)
 
 TEST_F(Whispers, OfSomebodyWhoLeavesInTheSameLineInWhichAnotherComesReachNobody)
 {
-    key("dan", true);
     enter("dan");
+    key("dan", true);
     EXPECT_EQ(heard(), People{"dan"});
     const int number = number_of("dan");
     leave("dan");
     enter("eve");
     EXPECT_EQ(number_of("eve"), number);
     EXPECT_EQ(heard(), std::nullopt);
-    EXPECT_THAT(seen("voice:on-whisper-error", "code"), ElementsAre("list_empty", "nobody_left"));
+    EXPECT_THAT(seen("voice:on-whisper-error", "code"), ElementsAre("nobody_left"));
 }
 
 TEST_F(Whispers, ReachWhoeverIsBackBeforeTheServerHasMissedThem)
@@ -216,15 +217,31 @@ TEST_F(Whispers, ReachWhoeverIsBackBeforeTheServerHasMissedThem)
     EXPECT_EQ(rig.voice->view.audience->whisper->clients, both);
 }
 
-TEST_F(Whispers, WhoSendsWithoutPausesIsToldThatAllHearThemAgain)
+TEST_F(Whispers, OnAnotherServerLeaveThePlaceAlone)
 {
+    session::Directory& directory = rig.app->directory;
+    const std::shared_ptr<MadeUpConnection> first = rig.connections.back();
+    const TabRef two = connect({{"address", "two.example"}, {"newTab", true}});
+    auto listener = [&] { return rig.voice->view.audience ? rig.voice->view.audience->connection_id : ""; };
+    directory.set_active(tab->id);
     key("team", true);
-    rig.get("voice:lose-whisper-key");
-    rig.lines.clear();
-    rig.voice->tell_pause();
-    EXPECT_EQ(heard(), (People{"ann", "bob", "cid"}));
-    EXPECT_THAT(log(), ElementsAre(HasSubstr("again")));
-    EXPECT_THAT(cues(), ElementsAre("microphone.activated"));
+    EXPECT_EQ(listener(), tab->id);
+    key("team", false);
+    EXPECT_EQ(listener(), two->id);
+    key("dan", true); // who isn't there
+    EXPECT_EQ(listener(), "");
+    key("dan", false);
+    EXPECT_EQ(listener(), two->id);
+
+    // One from a menu ends with its server, and nobody hears the rest.
+    rig.get("voice:start-whisper", {{"clientIds", {number_of("ann")}}, {"nickname", "Ann"}});
+    rig.get("voice:set-whisper-held", true);
+    EXPECT_EQ(listener(), tab->id);
+    first->say("notifyclientleftview clid=1 reasonid=5");
+    rig.loop.settle();
+    EXPECT_EQ(listener(), "");
+    connect();
+    EXPECT_EQ(listener(), directory.active);
 }
 
 } // namespace

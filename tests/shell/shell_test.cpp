@@ -191,22 +191,22 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     EXPECT_EQ(enabled(), "10-11-010-1");
 
     // Whoever is heard on another server than the one in view can be silent there.
-    rig.add_tab("two")->label = "Work";
-    rig.app->directory.microphone = {tab->id};
     tab->away = false;
+    person("tray", {{"item", "tray:mic"}});
+    rig.add_tab("two")->label = "Work";
+    rig.app->directory.microphone = tab->id;
     tab->server_name = "Home";
     session::audio_changed(rig.app->directory);
     EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYou are heard on Home"));
-    // Also when it is to hear them again as soon as it is back.
+    EXPECT_EQ(tray()["menu"][6]["label"], "Mute microphone");
+    // While it is lost nobody hears them, and those in view can.
     tab->state = session::State::Reconnecting;
     session::audio_changed(rig.app->directory);
     EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYour microphone is on for Home"));
-    EXPECT_EQ(tray()["menu"][6]["label"], "Mute microphone");
-    person("tray", {{"item", "tray:mic"}});
-    EXPECT_TRUE(tab->input_muted());
     EXPECT_EQ(tray()["menu"][4]["label"], "Disconnect (Work)");
     EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone (Work)");
-    rig.app->directory.microphone = {tab->id};
+    person("tray", {{"item", "tray:mic"}});
+    EXPECT_EQ(rig.app->directory.transmit, "two");
     session::begin_whisper(rig.app->directory, {.asker = "menu", .tab = tab, .record = {{"nickname", "Kim"}}});
     EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("Work\nNobody hears you: Kim can't be reached"));
 

@@ -74,40 +74,8 @@ struct Transmitting : testing::Test {
                             {[this](TalkEvent event) { story += !event.talking ? ')'
                                                            : event.whispering  ? '['
                                                                                : '('; },
-                             [this](float level) { levels.push_back(level); }, [this] { ++pauses; }}};
-    int pauses = 0;
+                             [this](float level) { levels.push_back(level); }}};
 };
-
-TEST_F(Transmitting, AWhisperIsOverWithAPauseOrWithSoundInWhichThereIsNone)
-{
-    struct Case {
-        AudioPrefs prefs;
-        int loud, quiet; // frames, again and again
-        int over; // after so many frames; 0 for never
-    };
-    const Case cases[] = {
-        {{.voice_activation = false}, 1, 0, 250},
-        {{}, 1, 0, 250},
-        {{}, 200, 8, 0}, // somebody who breathes
-        {{}, 200, 60, 255},
-        {{.voice_activation_mode = "automatic"}, 1, 0, 0}, // it takes this for a long sentence
-        {{.push_to_talk = true}, 1, 0, 1},
-    };
-    const Samples silence(frame_size);
-    controls.awaits_pause = true;
-    for (const auto& [prefs, loud, quiet, over] : cases) {
-        transmitter.input_closed();
-        controls.prefs = prefs;
-        pauses = 0;
-        int frames = 0;
-        for (; pauses == 0 && frames < 600; ++frames)
-            say(frames % (loud + quiet) < loud ? frame : silence);
-        EXPECT_EQ(pauses == 0 ? 0 : frames, over);
-        controls.awaits_pause = false;
-        say(silence);
-        controls.awaits_pause = true;
-    }
-}
 
 TEST_F(Transmitting, AnyRateBecomesFramesThatOthersCanDecode)
 {

@@ -4,7 +4,7 @@ import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
-import { lacksTalkPower } from '../../store/voice';
+import { lacksTalkPower, microphoneTab } from '../../store/voice';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -13,7 +13,7 @@ export function ConnectionTabs() {
   const connections = useMainStore((state) => state.connections);
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
-  const microphoneAt = useMainStore((state) => state.voiceState.micConnectionId);
+  const microphoneAt = useMainStore((state) => microphoneTab(state)?.id);
   const isHeard = useMainStore((state) => state.voiceState.talking && !lacksTalkPower(state));
   if (connections.length < 2) return null;
 

@@ -15,7 +15,7 @@ import MainWindow from './MainWindow';
 const CONNECTED = {
   connectionState: 'connected',
   activeConnectionId: 'c1',
-  connections: [{ id: 'c1', label: 'One', address: 'one', state: 'connected' }],
+  connections: [{ id: 'c1', label: 'One', address: 'one', state: 'connected', microphone: 'on' }],
   tree: [{ id: 'u-5', type: 'user', name: 'Me', parentId: 'ch-1', flags: ['self'] }],
 } satisfies Partial<ReturnType<typeof useMainStore.getState>>;
 
@@ -166,9 +166,12 @@ test('the subscription button flips only on success, also for a hidden toolbar, 
 
 test('a microphone that is open on another server names it and does not look muted, and a click fetches it', async () => {
   const voiceState = { ...useMainStore.getInitialState().voiceState, pushToTalk: false, muted: true };
-  const connections = [...CONNECTED.connections, { ...CONNECTED.connections[0], id: 'c2', label: 'Lighthouse' }];
-  const elsewhere = { micElsewhereActive: true, micConnectionId: 'c2' };
-  useMainStore.setState({ ...CONNECTED, connections, voiceState: { ...voiceState, ...elsewhere } });
+  const [one] = CONNECTED.connections;
+  const connections = [
+    { ...one, microphone: 'off' as const },
+    { ...one, id: 'c2', label: 'Lighthouse' },
+  ];
+  useMainStore.setState({ ...CONNECTED, connections, voiceState });
   render(
     <>
       <ConnectionTabs />
@@ -196,11 +199,21 @@ test('a microphone that is missing, or that nobody may hear, does not look open'
   screen.getByLabelText(t('toolbar.micMute'));
 
   const tree = [{ ...CONNECTED.tree[0], meta: { canTalk: false } }];
-  const speaksHere = { ...voiceState, micConnectionId: 'c1' };
-  act(() => useMainStore.setState({ tree, voiceState: speaksHere }));
+  act(() => useMainStore.setState({ tree }));
   screen.getByLabelText(t('toolbar.noTalkPower'));
-  act(() => useMainStore.setState({ voiceState: { ...speaksHere, whisperHeld: true } }));
+  act(() => useMainStore.setState({ voiceState: { ...voiceState, whisperHeld: true } }));
   expect(screen.queryByText(t('toolbar.noTalkPower'))).toBeNull();
+
+  for (const [state, microphone, muted, why] of [
+    ['reconnecting', 'on', false, 'toolbar.noServer'],
+    ['disconnected', 'off', false, 'toolbar.noServer'],
+    ['connected', 'waits', true, 'log.microphoneWaits'],
+  ] as const) {
+    const connections = [{ ...CONNECTED.connections[0], state, microphone }];
+    act(() => useMainStore.setState({ connections, voiceState: { ...voiceState, muted } }));
+    screen.getByText(t(why));
+    expect(document.querySelector('.client-activate_microphone')).toBeNull();
+  }
 });
 
 test('the status bar keeps stored choices against a fresh back end, and shows the first news not dismissed', async () => {

@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { useStoredFlag } from '../../lib/settings';
 import { type Devices, isNativeDeviceId, NO_DEVICES } from '../../services/audio/devices';
 import { audioKey } from '../../services/audio/preferences';
+import { onKeyboardLost } from '../../services/keymap/hotkeys';
 import { Button, classes, Notice, Range, Row } from '../../ui';
 import { useChosenDevice } from './audio-rows';
 import { useMicrophoneLevel } from './microphone-level';
@@ -35,6 +36,9 @@ export function MicrophoneTest({ devices, threshold, onThreshold }: Props) {
     setError(errorText(failure));
     setWanted(false);
   });
+
+  // Nobody else hears the user meanwhile, and no other window would say so.
+  useEffect(() => (testing ? onKeyboardLost(() => setWanted(false)) : undefined), [testing]);
 
   const isOpen = testing && level >= threshold;
   const levelText = isOpen ? t('settings.audio.transmitting') : t('settings.audio.belowThreshold');

@@ -2,9 +2,9 @@ import './toolbar.css';
 import type { WhisperTarget } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { useDeviceFault } from '../../services/audio/device-faults';
-import { type MainStore, mainStore, useMainStore } from '../../store';
+import { mainStore, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
-import { lacksTalkPower } from '../../store/voice';
+import { isSilent, tabElsewhere, whyUnheard } from '../../store/voice';
 import { Button } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -15,23 +15,20 @@ export function whisperTitle({ nickname, label, clientIds, channelIds }: Whisper
   return isUnheard ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
 }
 
-/** Where the user is heard, or will be, while they look at another server. */
-export const serverElsewhere = ({ connections, voiceState }: MainStore) =>
-  connections.find(({ id }) => voiceState.muted && voiceState.micElsewhereActive && id === voiceState.micConnectionId);
-
 /**
  * Who hears the user, unless it is the channel in view. A whisper that was begun in a menu goes on until its sign ends
  * it, also while it reaches nobody; a key ends its own.
  */
 export function Audience() {
   const { t } = useI18n();
-  const { whisperHeld, whisperTarget: target, muted } = useMainStore((state) => state.voiceState);
-  const elsewhere = useMainStore(serverElsewhere);
-  const isUnheard = useMainStore(lacksTalkPower);
-  const isSilent = useDeviceFault('input') !== '' || (muted && !elsewhere);
+  const { whisperHeld, whisperTarget: target } = useMainStore((state) => state.voiceState);
+  const elsewhere = useMainStore(tabElsewhere);
+  const why = useMainStore(whyUnheard);
+  const fault = useDeviceFault('input');
+  const isMuted = useMainStore(isSilent) && !why;
   if (!whisperHeld || !target) {
     const key = elsewhere?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micOnElsewhere';
-    const text = elsewhere ? t(key, { server: elsewhere.label }) : isUnheard && t('toolbar.noTalkPower');
+    const text = elsewhere && !fault ? t(key, { server: elsewhere.label }) : why;
     return text && <span className="toolbar-elsewhere yorn-ellipsis">{text}</span>;
   }
   const hasKey = Boolean(target.listId);
@@ -43,7 +40,7 @@ export function Audience() {
       onClick={() => mainStore().setWhisper(null).catch(pushError)}
     >
       <SpriteIcon id="client-whisper" />
-      <span className="yorn-ellipsis">{isSilent ? t('whisper.silent') : whisperTitle(target, t)}</span>
+      <span className="yorn-ellipsis">{fault || isMuted ? t('whisper.silent') : whisperTitle(target, t)}</span>
       {!hasKey && <span aria-hidden>×</span>}
     </Button>
   );

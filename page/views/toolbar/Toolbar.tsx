@@ -14,12 +14,12 @@ import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { visitOf } from '../../store/access';
-import { lacksTalkPower } from '../../store/voice';
+import { fetchesFrom, isSilent, whyUnheard } from '../../store/voice';
 import { pushError } from '../../store/event-log';
 import { classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
-import { Audience, serverElsewhere, whisperTitle } from './Audience';
+import { Audience, whisperTitle } from './Audience';
 
 function ToolbarButton({
   icon,
@@ -33,35 +33,39 @@ function ToolbarButton({
   );
 }
 
-function microphoneTitle(voice: VoiceState, elsewhere: string | undefined, talkKey: string, t: Translate): string {
-  if (voice.whisperHeld && !voice.muted) return whisperTitle(voice.whisperTarget ?? {}, t);
+function microphoneTitle(
+  voice: VoiceState,
+  isMuted: boolean,
+  elsewhere: string | undefined,
+  talkKey: string,
+  t: Translate,
+): string {
+  if (voice.whisperHeld && !isMuted) return whisperTitle(voice.whisperTarget ?? {}, t);
   if (elsewhere) return t('toolbar.micElsewhere', { server: elsewhere });
-  if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
-  if (!voice.muted) return t('toolbar.micMute');
+  if (voice.pushToTalk) return isMuted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
+  if (!isMuted) return t('toolbar.micMute');
   return voice.micElsewhereActive ? t('toolbar.micClaim') : t('toolbar.micUnmute');
 }
 
 function VoiceButtons({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const voice = useMainStore((state) => state.voiceState);
-  // Also while the server is away: when it is back, it hears whoever hasn't muted.
+  // Also while there is no server: it will hear whoever hasn't muted.
   const isFixed = useMainStore(({ away, activeConnectionId }) => away !== false || !activeConnectionId);
   const recording = useMainStore((state) => state.recording);
   const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
-  const elsewhere = useMainStore(serverElsewhere);
-  const isSilenced = voice.muted && !elsewhere;
-  const isUnheard = useMainStore(lacksTalkPower);
-  const fault = useDeviceFault('input') || (isUnheard ? t('toolbar.noTalkPower') : '');
-  const isBroken = connected && !voice.muted && fault !== '';
+  const isMuted = useMainStore(isSilent);
+  const elsewhere = useMainStore(fetchesFrom);
+  const why = useMainStore(whyUnheard);
+  const fault = useDeviceFault('input') || why;
+  const isBroken = !isFixed && !voice.muted && fault !== '';
   return (
     <>
       <ToolbarButton
-        icon={
-          isBroken ? 'client-hardware_input_muted' : isSilenced ? 'client-input_muted' : 'client-activate_microphone'
-        }
-        label={isBroken ? fault : microphoneTitle(voice, elsewhere?.label, displayBinding(talkKey), t)}
-        className={elsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
-        pressed={isSilenced}
+        icon={isBroken ? 'client-hardware_input_muted' : isMuted ? 'client-input_muted' : 'client-activate_microphone'}
+        label={isBroken ? fault : microphoneTitle(voice, isMuted, elsewhere?.label, displayBinding(talkKey), t)}
+        className={elsewhere && !isMuted ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
+        pressed={isMuted}
         disabled={isFixed}
         onClick={onFirstClick(() => mainStore().toggleMuted().catch(pushError))}
       />

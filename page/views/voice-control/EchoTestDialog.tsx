@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { useDeviceFault } from '../../services/audio/device-faults';
+import { onKeyboardLost } from '../../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -18,6 +19,7 @@ function EchoTest() {
     [active],
   );
   useEffect(() => () => orvaneSend('voice:stop-mic-level-test'), []);
+  useEffect(() => onKeyboardLost(close), []);
 
   return (
     <Modal

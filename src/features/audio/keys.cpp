@@ -28,7 +28,7 @@ session::Directory& directory(const Ctx& ctx)
 
 void lose_whisper_keys(App& app, const std::string& window = "")
 {
-    session::let_whispers_fade(app.directory, [&](const Wish& wish) {
+    session::lose_whispers(app.directory, [&](const Wish& wish) {
         return !wish.window.empty() && (window.empty() || wish.window == window);
     });
 }
@@ -41,6 +41,8 @@ Task<> release_unless_told(App* app)
     const int& words = app->part<Keys>().words;
     const int before = words;
     co_await sleep(patience);
+    // What the key was for was something else.
+    session::end_whisper(app->directory, std::string(app->directory.whispers.awaited));
     if (words != before)
         co_return;
     engine(*app).set_ptt_held(false);
@@ -124,10 +126,8 @@ void set_whisper_key(const Ctx& ctx, const json& payload)
 {
     ++ctx.app->part<Keys>().words;
     const std::string id = text(payload, "listId"), asker = list + id;
-    if (!boolean(payload, "down")) {
-        session::end_whisper(directory(ctx), asker);
-        return;
-    }
+    if (!boolean(payload, "down"))
+        return session::end_whisper(directory(ctx), asker);
     const auto known = directory(ctx).whispers.lists.find(id);
     const std::string label = known == directory(ctx).whispers.lists.end() ? "" : known->second.label;
     session::begin_whisper(directory(ctx),
@@ -182,7 +182,7 @@ void expect_whisper(App& app, std::string_view key)
         return;
     for (const auto& [id, binding] : engine(app).hotkeys.holds)
         if (binding.keys == pressed->keys)
-            session::silence_before(app.directory, list + id);
+            session::await_whisper(app.directory, list + id);
 }
 
 } // namespace

@@ -60,7 +60,11 @@ void give_back_voice(App& app, Host& host, const char* reason)
         log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", volumes, host.id, reason);
     if (app.part<Hosts>().transmitting == host.id)
         audio::engine(app).stop_transmit_sound();
-    end_whisper(app, host);
+    const std::string asker = whisperer(host);
+    if (host.failure)
+        session::lose_whispers(app.directory, [&](const session::Wish& wish) { return wish.asker == asker; });
+    else
+        session::end_whisper(app.directory, asker);
 }
 
 } // namespace
@@ -157,15 +161,6 @@ Task<> stop_host(App* app, std::string id)
 std::string whisperer(const Host& host)
 {
     return "plugin " + host.id;
-}
-
-void end_whisper(App& app, const Host& host)
-{
-    const std::string asker = whisperer(host);
-    if (host.activated)
-        session::end_whisper(app.directory, asker);
-    else
-        session::let_whispers_fade(app.directory, [&](const session::Wish& wish) { return wish.asker == asker; });
 }
 
 void tear_down(App& app, const HostRef& host, std::optional<Error> failure)

@@ -139,8 +139,6 @@ void tear_down(App& app, const HostRef& host, std::optional<Error> failure = {})
 void tear_down_all(App& app);
 // As whom it asks for whispers.
 std::string whisperer(const Host& host);
-// When the plugin itself has ended, the rest of a sentence must not go to the whole channel.
-void end_whisper(App& app, const Host& host);
 
 // The id of the error for a page that has not answered in time.
 inline constexpr int host_is_silent = -1;

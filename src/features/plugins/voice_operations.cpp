@@ -120,7 +120,7 @@ Outcome reset_scene(const Caller& caller)
 
 Outcome clear_whisper(const Caller& caller)
 {
-    end_whisper(*caller.app, *caller.host);
+    session::end_whisper(caller.app->directory, whisperer(*caller.host));
     return nullptr;
 }
 
@@ -134,10 +134,10 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
         return clear_whisper(caller);
     const auto& [app, host] = caller;
     const std::string asker = whisperer(*host);
-    for (const session::Wish& wish : app->directory.whispers.wishes)
-        if (wish.is_shown() && wish.asker != asker)
-            return refuse(wish.is_users_own ? "Der Nutzer flüstert gerade selbst"
-                                            : "Ein anderes Plugin lässt den Nutzer gerade flüstern");
+    if (const session::Wish* wish = session::newest_whisper(app->directory);
+        wish && wish->is_shown() && wish->asker != asker)
+        return refuse(wish->is_users_own ? "Der Nutzer flüstert gerade selbst"
+                                         : "Ein anderes Plugin lässt den Nutzer gerade flüstern");
     const TabRef tab = voice_tab(*app);
     if (!tab) // nobody is there who could be meant, and plugins start before the first connection
         return nullptr;

@@ -59,21 +59,20 @@ std::string whisper_title(const App& app, const json& target)
     return app.t(is_unheard ? "whisper.unheard" : "toolbar.whisperActiveTarget", {{"name", name}});
 }
 
-std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& holder)
+std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& place)
 {
-    if (holder && boolean(voice, "whisperHeld"))
+    if (boolean(voice, "whisperHeld"))
         return whisper_title(app, voice["whisperTarget"]);
-    if (!holder || holder == tab)
+    if (!place || place == tab || place->input_muted())
         return "";
-    return app.t(holder->connected() ? "toolbar.heardElsewhere" : "toolbar.micOnElsewhere",
-                 {{"server", app.directory.title_of(*holder)}});
+    return app.t(place->connected() ? "toolbar.heardElsewhere" : "toolbar.micOnElsewhere",
+                 {{"server", app.directory.title_of(*place)}});
 }
 
 View read_view(App& app)
 {
     const json voice = app.directory.voice ? app.directory.voice->state() : json();
-    // It keeps the microphone while its server is away.
-    const TabRef tab = followed_tab(app.directory), holder = app.directory.find(text(voice, "micConnectionId"));
+    const TabRef tab = followed_tab(app.directory), place = app.directory.find(app.directory.microphone);
     const desktop::WindowState* main = app.window("main");
     const std::string server = tab ? app.directory.title_of(*tab) : "";
     return {.server = server,
@@ -81,13 +80,13 @@ View read_view(App& app)
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
             .away = tab && tab->away,
-            .muted = boolean(voice, "muted") && !holder,
+            .muted = boolean(voice, "muted") && !(place && place->connected() && !place->input_muted()),
             .deafened = boolean(voice, "deafened"),
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
             .main_visible = main && main->visible,
             .place = app.directory.tabs.size() > 1 ? fmt::format(" ({})", server) : "",
-            .audience = audience(app, voice, tab, holder)};
+            .audience = audience(app, voice, tab, place)};
 }
 
 TrayState state_of(const View& view)
