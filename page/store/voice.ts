@@ -62,9 +62,7 @@ export function tabElsewhere(state: MainStore): ConnectionTabInfo | undefined {
 
 /** Where the user speaks openly and looks, the server lets nobody hear them. */
 export const lacksTalkPower = (state: MainStore): boolean =>
-  microphoneTab(state)?.id === state.activeConnectionId &&
-  !state.voiceState.whisperHeld &&
-  ownNode(state.tree)?.meta?.canTalk === false;
+  microphoneTab(state)?.id === state.activeConnectionId && ownNode(state.tree)?.meta?.canTalk === false;
 
 /** Whether the microphone's key opens it. While another server hears the user, it silences them there. */
 export const isSilent = (state: MainStore): boolean =>
@@ -74,8 +72,18 @@ export const isSilent = (state: MainStore): boolean =>
 export const fetchesFrom = (state: MainStore): ConnectionTabInfo | undefined =>
   state.voiceState.muted && !state.voiceState.whisperHeld ? tabElsewhere(state) : undefined;
 
+const reachesNobody = ({ clientIds, channelIds }: WhisperTarget) => clientIds?.length === 0 && channelIds?.length === 0;
+
+export function whisperTitle(target: WhisperTarget): string {
+  const name = target.nickname || target.label;
+  if (!name) return t('toolbar.whisperActive');
+  return reachesNobody(target) ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
+}
+
 /** Why nobody hears a user who hasn't muted; the device may lack as well. */
 export function whyUnheard(state: MainStore): string {
+  const { whisperHeld, whisperTarget } = state.voiceState;
+  if (whisperHeld) return whisperTarget && reachesNobody(whisperTarget) ? whisperTitle(whisperTarget) : '';
   const tab = microphoneTab(state);
   if (tabOf(state.activeConnectionId)?.microphone === 'waits') return t('log.microphoneWaits');
   if (!state.voiceState.muted && tab?.state !== 'connected') return t('toolbar.noServer');

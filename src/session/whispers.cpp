@@ -166,7 +166,7 @@ void lose_whispers(Directory& directory, const std::function<bool(const Wish&)>&
     }
     audio_changed(directory);
     if (is_news)
-        notify(directory, directory.texts.t("whisper.lost"));
+        warn(directory, "key_lost", directory.texts.t("whisper.lost"));
 }
 
 void set_whisper_lists(Directory& directory, WhisperLists lists)

@@ -294,7 +294,7 @@ Devices::Opened Devices::described(Side& side, const DeviceChoice& choice, const
         return {place, chosen, pick_device(devices, choice) ? "" : label};
     }
     // Speakers that follow the desktop are moved without a word to this program.
-    const bool is_gone = side.direction == Direction::Input && !side.followed.empty()
+    const bool is_gone = side.direction == Direction::Input && !side.followed.empty() && side.followed != label
         && std::ranges::count(devices, side.followed, &Device::label) == 0;
     if (!is_gone)
         side.followed = label;

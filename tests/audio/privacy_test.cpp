@@ -169,7 +169,7 @@ TEST_P(LostKey, LeavesTheRestOfTheSentenceUnheard)
     GetParam().open(*this);
     say_in_private();
     GetParam().close(*this);
-    EXPECT_EQ(rig.events("voice:on-notice").back()["message"], rig.app->t("whisper.lost"));
+    EXPECT_EQ(rig.events("voice:on-whisper-error").back()["message"], rig.app->t("whisper.lost"));
     EXPECT_EQ(rig.app->directory.transmit, "");
     for (int words = 0; words < 3; ++words)
         say_in_private();

@@ -14,7 +14,9 @@ export function ConnectionTabs() {
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
   const microphoneAt = useMainStore((state) => microphoneTab(state)?.id);
-  const isHeard = useMainStore((state) => state.voiceState.talking && !lacksTalkPower(state));
+  const isHeard = useMainStore(
+    (state) => state.voiceState.talking && !state.voiceState.whisperHeld && !lacksTalkPower(state),
+  );
   if (connections.length < 2) return null;
 
   function tabOf(tab: ConnectionTabInfo): Tab {

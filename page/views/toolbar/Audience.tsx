@@ -1,19 +1,11 @@
 import './toolbar.css';
-import type { WhisperTarget } from '../../contract';
-import { type Translate, useI18n } from '../../i18n';
+import { useI18n } from '../../i18n';
 import { useDeviceFault } from '../../services/audio/device-faults';
 import { mainStore, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
-import { isSilent, tabElsewhere, whyUnheard } from '../../store/voice';
+import { isSilent, tabElsewhere, whisperTitle, whyUnheard } from '../../store/voice';
 import { Button } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-
-export function whisperTitle({ nickname, label, clientIds, channelIds }: WhisperTarget, t: Translate): string {
-  const name = nickname || label;
-  if (!name) return t('toolbar.whisperActive');
-  const isUnheard = clientIds?.length === 0 && channelIds?.length === 0;
-  return isUnheard ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
-}
 
 /**
  * Who hears the user, unless it is the channel in view. A whisper that was begun in a menu goes on until its sign ends
@@ -40,7 +32,7 @@ export function Audience() {
       onClick={() => mainStore().setWhisper(null).catch(pushError)}
     >
       <SpriteIcon id="client-whisper" />
-      <span className="yorn-ellipsis">{fault || isMuted ? t('whisper.silent') : whisperTitle(target, t)}</span>
+      <span className="yorn-ellipsis">{fault || isMuted ? t('whisper.silent') : whisperTitle(target)}</span>
       {!hasKey && <span aria-hidden>×</span>}
     </Button>
   );

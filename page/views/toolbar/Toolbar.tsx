@@ -14,12 +14,12 @@ import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { visitOf } from '../../store/access';
-import { fetchesFrom, isSilent, whyUnheard } from '../../store/voice';
+import { fetchesFrom, isSilent, whisperTitle, whyUnheard } from '../../store/voice';
 import { pushError } from '../../store/event-log';
 import { classes, formatCount, IconButton, onFirstClick, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
-import { Audience, whisperTitle } from './Audience';
+import { Audience } from './Audience';
 
 function ToolbarButton({
   icon,
@@ -40,7 +40,7 @@ function microphoneTitle(
   talkKey: string,
   t: Translate,
 ): string {
-  if (voice.whisperHeld && !isMuted) return whisperTitle(voice.whisperTarget ?? {}, t);
+  if (voice.whisperHeld && !isMuted) return whisperTitle(voice.whisperTarget ?? {});
   if (elsewhere) return t('toolbar.micElsewhere', { server: elsewhere });
   if (voice.pushToTalk) return isMuted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
   if (!isMuted) return t('toolbar.micMute');
@@ -58,7 +58,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const elsewhere = useMainStore(fetchesFrom);
   const why = useMainStore(whyUnheard);
   const fault = useDeviceFault('input') || why;
-  const isBroken = !isFixed && !voice.muted && fault !== '';
+  const isBroken = !isFixed && !isMuted && !elsewhere && fault !== '';
   return (
     <>
       <ToolbarButton
