@@ -37,8 +37,11 @@ export const ConnectionTabInfoSchema = z.object({
   nickname: text.optional(),
   away: flag.optional(),
   awayMessage: text.optional(),
-  /** On where the user is heard, or will be when the server is back. It waits where nobody hears them unmuted. */
-  microphone: z.enum(['on', 'waits', 'off']).optional(),
+  /**
+   * On where the user is heard, or will be when the server is back, but powerless where they lack the talk power. It
+   * waits where nobody hears them though they haven't muted.
+   */
+  microphone: z.enum(['on', 'powerless', 'waits', 'off']).optional(),
   /** Why the tab has no server any more. */
   ended: z.object({ title: text, message: text, isPasswordWrong: flag.optional() }).optional(),
   /** Whom the user left for a server that hasn't let them in: "connection:go-back" leads there. */

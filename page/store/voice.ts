@@ -6,7 +6,6 @@ import { t } from '../i18n';
 import { writeSetting } from '../lib/settings';
 import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
-import { ownNode } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, set, tabOf } from './access';
 import { pushLocalEvent } from './event-log';
@@ -52,17 +51,14 @@ export const voiceSlice = {
 };
 
 /** Whose people hear the user, or will when the server is back. */
-export const microphoneTab = ({ connections }: MainStore) => connections.find(({ microphone }) => microphone === 'on');
+export const microphoneTab = ({ connections }: MainStore) =>
+  connections.find(({ microphone }) => microphone === 'on' || microphone === 'powerless');
 
 /** The same while they look at another server. */
 export function tabElsewhere(state: MainStore): ConnectionTabInfo | undefined {
   const tab = microphoneTab(state);
   return tab?.id === state.activeConnectionId ? undefined : tab;
 }
-
-/** Where the user speaks openly and looks, the server lets nobody hear them. */
-export const lacksTalkPower = (state: MainStore): boolean =>
-  microphoneTab(state)?.id === state.activeConnectionId && ownNode(state.tree)?.meta?.canTalk === false;
 
 /** Whether the microphone's key opens it. While another server hears the user, it silences them there. */
 export const isSilent = (state: MainStore): boolean =>
@@ -87,7 +83,7 @@ export function whyUnheard(state: MainStore): string {
   const tab = microphoneTab(state);
   if (tabOf(state.activeConnectionId)?.microphone === 'waits') return t('log.microphoneWaits');
   if (!state.voiceState.muted && tab?.state !== 'connected') return t('toolbar.noServer');
-  return lacksTalkPower(state) ? t('toolbar.noTalkPower') : '';
+  return tab?.microphone === 'powerless' ? t('toolbar.noTalkPower') : '';
 }
 
 async function setDeafened(deafened: boolean): Promise<void> {

@@ -28,6 +28,12 @@ bool can_hear(const TabRef& tab)
     return tab && tab->connected() && !tab->output_muted();
 }
 
+bool can_talk(const Tab& tab)
+{
+    const Row &own = tab.clients[tab.own_client_id], &channel = tab.channels[tab.own_channel_id];
+    return flag(own, "client_is_talker") || num(own, "client_talk_power") >= num(channel, "channel_needed_talk_power");
+}
+
 // Of a tab, last.
 struct Announced {
     MuteState to_server;
@@ -123,7 +129,7 @@ std::string_view microphone_of(const Tab& tab)
 {
     const Directory& directory = tab.directory;
     if (!tab.input_muted())
-        return "on";
+        return can_talk(tab) ? "on" : "powerless";
     const TabRef place = directory.find(directory.microphone);
     const bool is_on_elsewhere = place && !place->input_muted();
     const bool may_hear = tab.connected() && !tab.output_muted() && !directory.preferred.input_muted;

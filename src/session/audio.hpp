@@ -21,8 +21,8 @@ void leave_place(Tab& tab);
 // Tells whoever hasn't muted that nobody hears them where they look.
 void say_if_unheard(const Directory& directory);
 
-// As the page shows it: "on" where the user is heard, or will be when the server is back; "waits" where nobody hears
-// them though they haven't muted; "off".
+// As the page shows it: "on" where the user is heard, or will be when the server is back, but "powerless" where they
+// lack the talk power for it; "waits" where nobody hears them though they haven't muted; "off".
 std::string_view microphone_of(const Tab& tab);
 
 // Works out who hears the user, and tells the voice engine, the page and the servers. After every change of tabs,

@@ -55,7 +55,8 @@ Later<Result<Rows>> Tab::ask(link::Command command, Loop::Time patience)
 
 void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>& may_go_on)
 {
-    const std::pair before(label, own_channel_id);
+    auto listed = [this] { return std::tuple(label, own_channel_id, microphone_of(*this)); };
+    const auto before = listed();
     bool changed = false, complete = true;
     for (const codec::ParsedCommand& item : rows) {
         complete = !closed && (!may_go_on || may_go_on(item.row));
@@ -73,7 +74,7 @@ void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>
         snapshot();
     if (changed && !directory.whispers.wishes.empty())
         audio_changed(directory);
-    if (before != std::pair(label, own_channel_id))
+    if (before != listed())
         directory.emit_connection_list();
 }
 

@@ -178,6 +178,15 @@ TEST_F(Microphone, IsOnForNobodyWhenItsServerIsGone)
     }
 }
 
+TEST_F(Microphone, IsPowerlessWhereTheUserMayNotTalk)
+{
+    connect();
+    for (const auto& [needed, shown] : {std::pair(10, "powerless"), {0, "on"}}) {
+        say(fmt::format("notifychanneledited cid=1 channel_needed_talk_power={}", needed));
+        EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["microphone"], shown);
+    }
+}
+
 // From a server that hasn't let them in, or keeps silent.
 TEST_F(Microphone, WhoGoesBackSpeaksToTheSamePeople)
 {

@@ -4,7 +4,7 @@ import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
-import { lacksTalkPower, microphoneTab } from '../../store/voice';
+import { microphoneTab } from '../../store/voice';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -13,10 +13,8 @@ export function ConnectionTabs() {
   const connections = useMainStore((state) => state.connections);
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
-  const microphoneAt = useMainStore((state) => microphoneTab(state)?.id);
-  const isHeard = useMainStore(
-    (state) => state.voiceState.talking && !state.voiceState.whisperHeld && !lacksTalkPower(state),
-  );
+  const hearing = useMainStore(microphoneTab);
+  const speaksOpenly = useMainStore(({ voiceState }) => voiceState.talking && !voiceState.whisperHeld);
   if (connections.length < 2) return null;
 
   function tabOf(tab: ConnectionTabInfo): Tab {
@@ -31,10 +29,10 @@ export function ConnectionTabs() {
         <>
           <span className={`state-dot ${state}`} />
           <OneLine>{label}</OneLine>
-          {id === microphoneAt && (
+          {tab === hearing && (
             <SpriteIcon
               id="client-activate_microphone"
-              className={classes('tab-microphone', isHeard && 'is-heard')}
+              className={classes('tab-microphone', speaksOpenly && tab.microphone === 'on' && 'is-heard')}
               title={t('tabs.microphone')}
             />
           )}

@@ -198,8 +198,8 @@ test('a microphone that is missing, or that nobody may hear, does not look open'
   act(() => backEnd.emit('voice:on-device-faults-changed', { input: '', output: 'No speakers' }));
   screen.getByLabelText(t('toolbar.micMute'));
 
-  const tree = [{ ...CONNECTED.tree[0], meta: { canTalk: false } }];
-  act(() => useMainStore.setState({ tree }));
+  const connections = [{ ...CONNECTED.connections[0], microphone: 'powerless' as const }];
+  act(() => useMainStore.setState({ connections }));
   screen.getByLabelText(t('toolbar.noTalkPower'));
   act(() => useMainStore.setState({ voiceState: { ...voiceState, whisperHeld: true } }));
   expect(screen.queryByText(t('toolbar.noTalkPower'))).toBeNull();

@@ -20,7 +20,7 @@ export function Audience() {
   const isMuted = useMainStore(isSilent) && !why;
   if (!whisperHeld || !target) {
     const key = elsewhere?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micOnElsewhere';
-    const text = elsewhere && !fault ? t(key, { server: elsewhere.label }) : why;
+    const text = why || (elsewhere && !fault && t(key, { server: elsewhere.label }));
     return text && <span className="toolbar-elsewhere yorn-ellipsis">{text}</span>;
   }
   const hasKey = Boolean(target.listId);

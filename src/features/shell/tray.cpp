@@ -63,6 +63,8 @@ std::string audience(const App& app, const json& voice, const TabRef& tab, const
 {
     if (boolean(voice, "whisperHeld"))
         return whisper_title(app, voice["whisperTarget"]);
+    if (place && microphone_of(*place) == "powerless")
+        return app.t("toolbar.noTalkPower");
     if (!place || place == tab || place->input_muted())
         return "";
     return app.t(place->connected() ? "toolbar.heardElsewhere" : "toolbar.micOnElsewhere",
