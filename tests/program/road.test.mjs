@@ -95,7 +95,10 @@ test('two people meet on a server', async (t) => {
     await ann.program.waitFor(() => !document.querySelector('.toolbar [aria-pressed=true]'));
     await bothSee('Lobby', 'Ann', 'Back room', 'Bob');
     await bob.program.waitFor(() => !document.querySelector('.modal'));
-    // He is still the one to whom she whispers.
+    // Her whisper to him is over: she reads that nobody hears her until she does something.
+    await ann.program.sees('Nobody hears you: Bob', '.toolbar-whisper');
+    await bob.hearsNothing();
+    await ann.choose('Bob', 'Whisper');
     await bob.hearsVoice();
     await ann.choose('Bob', 'Whisper');
     await bob.hearsNothing();
