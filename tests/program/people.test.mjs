@@ -76,16 +76,15 @@ test('an action reaches whom the user saw', async (t) => {
     assert.equal(await bans(), 1);
   });
 
-  await step('the end of a sentence stays in the field when an administrator moves her meanwhile', async () => {
+  await step('the end of a sentence stays with its beginning when an administrator moves her meanwhile', async () => {
     await ann.openChat('Lobby');
     await program.type('.chat-input-row textarea', 'between us ');
     const [{ id: clid }] = await server.clients('Ann');
     await server.act('Cleo', 'clientmove', { clid, cid: 2 });
-    await program.sees('Room', '.chat-elsewhere');
+    await program.sees('Room', '.chat-receiver');
     await ann.writes('he is leaving');
     await program.sees('You are not in this channel', '.server-log');
-    const text = await program.run(() => document.querySelector('.chat-input-row textarea').value);
-    assert.equal(text, 'between us he is leaving');
+    await program.sees('between us he is leaving', '.set-aside');
     assert.ok(!(await server.heard()).some((line) => /^sendtextmessage/.test(line)));
   });
 

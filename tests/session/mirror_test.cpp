@@ -202,7 +202,7 @@ TEST_F(Mirror, ABusyChatLeavesThePrivateOnesAlone)
     for (int count = 0; count <= 10'000; ++count)
         tab->deliver({{"notifytextmessage", {{"targetmode", "3"}, {"invokerid", "2"}, {"msg", "busy"}}}});
     EXPECT_EQ(rig.get("chat:get-messages", "pm-8").size(), 1u);
-    EXPECT_THAT(seen("chat:on-message", "channelId"), testing::Contains("pm-8"));
+    EXPECT_EQ(seen("chat:on-message", "channelId").at(0), "pm-8");
     EXPECT_LE(tab->chat_messages.size(), 10'000u);
 }
 
