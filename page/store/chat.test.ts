@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { mainStore } from '.';
+import type { ConnectionState } from '../contract';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
 import {
@@ -204,20 +205,26 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
   await startStore();
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
   const { connections, activeConnectionId } = tabs('a', ['a']);
-  const enter = (address: string, visit: number) =>
+  const enter = (address: string, visit: number, state: ConnectionState = 'connected') =>
     backEnd.emit('connection:on-connections-changed', {
-      connections: [{ ...connections[0], address, visit }],
+      connections: [{ ...connections[0], address, visit, state }],
       activeConnectionId,
     });
   await mainStore().activateChat('pm-7'); // whose number is another's on the next visit
-  enter('mistyped', 2);
+  enter('mistyped', 2, 'error');
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
   enter(connections[0].address, 3);
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
   expect(mainStore().chatTabs).toEqual(['server-root', 'ch-1', 'pm-uid-Kim']);
-  backEnd.emit('connection:on-connections-changed', { connections: [], activeConnectionId: null });
-  enter(connections[0].address, 4);
-  expect(mainStore().chatTabs).toEqual(['server-root']);
+  for (const leave of [
+    () => backEnd.emit('connection:on-connections-changed', { connections: [], activeConnectionId: null }),
+    () => enter('another', 4),
+  ]) {
+    await mainStore().activateChat('pm-uid-Kim', 'Kim');
+    leave();
+    enter(connections[0].address, 5);
+    expect(mainStore().chatTabs).toEqual(['server-root']);
+  }
 });
 
 test('what others say while the page is away waits in tabs of their own, unread', async () => {

@@ -178,9 +178,10 @@ export async function showChat(id: string, label?: string): Promise<void> {
 }
 
 /** For who looks there. A conversation with somebody stays in front, and so does a half-written text. */
-export function goOnIn(channel: TreeNode): void {
+export function offerChat(channel: TreeNode): void {
   const { activeChatChannelId: shown } = get();
-  if (!isPrivateChatId(shown ?? '') && !isHalfWritten(shown)) void showChat(channel.id, channelLabel(channel));
+  set(withTab(get(), channel.id, channelLabel(channel)));
+  if (!isPrivateChatId(shown ?? '') && !isHalfWritten(shown)) void showChat(channel.id);
 }
 
 const isHalfWritten = (id: string | null) => draftIn(draftPlace(get(), id)) !== '';

@@ -27,7 +27,7 @@ import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError } from './event-log';
 import { goTo, tabAt } from './go-to';
 import { hearMissed } from './incoming';
-import { forgetChats } from './kept';
+import { forgetLeft } from './kept';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
@@ -233,9 +233,7 @@ const withoutMoved = (connections: ConnectionTabInfo[]) =>
 export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSnapshot): void {
   const before = get();
   const staying = withoutMoved(connections);
-  const isLeft = ({ id, state }: ConnectionTabInfo) =>
-    state === 'connected' && !connections.some((tab) => tab.id === id);
-  before.connections.filter(isLeft).forEach(forgetChats);
+  forgetLeft(connections);
   const tab = connections.find(({ id }) => id === activeConnectionId);
   const isSameServer = activeConnectionId === before.activeConnectionId && (!tab || staying.includes(tab));
   const tabs = {

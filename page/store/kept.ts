@@ -15,17 +15,22 @@ const LOG_PAUSE_MS = 1000;
 
 /** The back end keeps by the same what was said. */
 const placeOf = ({ address, identity }: ConnectionTabInfo) => `${address} ${identity}`;
-const allKept = () => asRecord(keptInSession(CHATS_KEY));
+/** With the tab as it was when they last changed. */
+interface Kept {
+  chats: ChatTabs;
+  tab: ConnectionTabInfo;
+}
+const allKept = () => asRecord(keptInSession(CHATS_KEY)) as Record<string, Kept | undefined>;
 
 /** As the page before this one had them, or this one before the tab has been at another server. */
 export function chatsBefore(tab: ConnectionTabInfo): ChatTabs | undefined {
-  const kept = allKept()[placeOf(tab)] as (ChatTabs & { visit?: number }) | undefined;
-  if (!kept || kept.visit === tab.visit) return kept;
+  const { chats, tab: before } = allKept()[placeOf(tab)] ?? {};
+  if (!chats || before?.visit === tab.visit) return chats;
   // Somebody's number is another's by now.
   const isTheirs = (id: string) => clientIdOfChat(id) === undefined;
-  const [chatTabs, unreadChatTabs] = [kept.chatTabs, kept.unreadChatTabs].map((ids) => ids.filter(isTheirs));
-  const shown = kept.activeChatChannelId ?? SERVER_CHAT;
-  return { ...kept, chatTabs, unreadChatTabs, activeChatChannelId: isTheirs(shown) ? shown : SERVER_CHAT };
+  const [chatTabs, unreadChatTabs] = [chats.chatTabs, chats.unreadChatTabs].map((ids) => ids.filter(isTheirs));
+  const shown = chats.activeChatChannelId ?? SERVER_CHAT;
+  return { ...chats, chatTabs, unreadChatTabs, activeChatChannelId: isTheirs(shown) ? shown : SERVER_CHAT };
 }
 
 const CHATS = [
@@ -45,14 +50,22 @@ function keepChats(now: MainStore, before: MainStore): void {
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
   const chatsOf = (id: string) => (id === activeConnectionId ? shown : chatByConnection[id]);
   const kept = allKept();
-  for (const tab of connections) if (chatsOf(tab.id)) kept[placeOf(tab)] = { ...chatsOf(tab.id), visit: tab.visit };
+  for (const tab of connections) {
+    const chats = chatsOf(tab.id);
+    if (chats) kept[placeOf(tab)] = { chats, tab };
+  }
   keepInSession(CHATS_KEY, kept);
 }
 
-/** Who leaves a server leaves what was said there. One that throws them out, or is lost, takes nothing. */
-export function forgetChats(tab: ConnectionTabInfo): void {
-  const { [placeOf(tab)]: _, ...others } = allKept();
-  keepInSession(CHATS_KEY, others);
+/** Who leaves a server, or is let into another one, leaves what was said there. One that is lost takes nothing. */
+export function forgetLeft(connections: ConnectionTabInfo[]): void {
+  const kept = allKept();
+  for (const [place, { tab }] of Object.entries(kept) as [string, Kept][]) {
+    const now = connections.find(({ id }) => id === tab.id);
+    const isElsewhere = !now || (now.state === 'connected' && placeOf(now) !== place);
+    if (tab.state === 'connected' && isElsewhere) delete kept[place];
+  }
+  keepInSession(CHATS_KEY, kept);
 }
 
 export function followChats(): void {

@@ -169,7 +169,7 @@ const askForPassword = (channel: string, more?: Partial<PromptRequest>) =>
 
 /** Throws only when a password was given, for the prompt that asked for it. */
 async function joinChannel(channelId: string, password?: string, asked?: Asked): Promise<void> {
-  const { tree, selectedNodeId } = get();
+  const { tree } = get();
   const channel = findNode(tree, channelId);
   const channelName = channel ? channelLabel(channel) : channelId;
   const ask = () =>
@@ -182,7 +182,7 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
   if (!password && !isThere && hasFlag(channel, 'password')) return ask();
   const stillHere = sameConnection();
   // Not with the answer: that may come when the user has long turned to something else.
-  if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
+  void selectNode(channelId, 'channel');
   if (isThere) return;
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password, ...here(), ...asked });

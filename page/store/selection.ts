@@ -7,7 +7,7 @@ import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, sameConnection, set } from './access';
 import { knownBots } from './bot';
-import { goOnIn } from './chat';
+import { offerChat } from './chat';
 import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
 import { NODE_CHOSEN } from './told';
 
@@ -75,8 +75,10 @@ export async function selectNode(id: string, type: TreeNodeType, turnsChat = tru
 }
 
 function turnChatTo(id: string): void {
-  const place = isClient(id) ? nodes.parentOf(get().tree, id) : nodes.findNode(get().tree, id);
-  if (place && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, true)) goOnIn(place);
+  const node = nodes.findNode(get().tree, id);
+  if (knownBots.has(id) || (node && nodes.isBotCandidate(node))) return;
+  const place = isClient(id) ? nodes.parentOf(get().tree, id) : node;
+  if (place && readFlag(isClient(id) ? FOLLOW_CLIENT_KEY : FOLLOW_CHANNEL_KEY, true)) offerChat(place);
 }
 
 async function showSelected(

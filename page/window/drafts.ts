@@ -6,7 +6,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useSyncExternalStore } from 'react';
 import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
-import { isSame, isSecret, only } from '../lib/compare';
+import { isSame, isSecret } from '../lib/compare';
 import { keepInSession, keptInSession } from '../lib/outlive';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
@@ -159,12 +159,9 @@ export function giveUp(): void {
 
 /** Whether somebody has changed a text since the user began to write in its place. */
 function isOutdated({ draft, over }: Kept, now: unknown): boolean {
-  const [written, before, current] = [draft, over, now].map(fieldsOf);
-  return Object.entries(before).some(
-    ([name, text]) =>
-      [text, current[name]].every((one) => typeof one === 'string') &&
-      new Set([text, current[name], written[name]]).size === 3,
-  );
+  const [before, current] = [over, now].map(fieldsOf);
+  const isNew = (name: string) => typeof before[name] === 'string' && before[name] !== (current[name] ?? before[name]);
+  return Object.keys(fieldsOf(draft)).some(isNew);
 }
 
 const besideOf = (place: string) => `${place} beside`;
@@ -182,7 +179,7 @@ export const dropDraft = (place: string) => [place, besideOf(place)].forEach((on
 
 /** What was set aside there, and what can be done with it. */
 function asideAt({ place, set }: Form) {
-  const { draft, over } = drafts.get(besideOf(place)) ?? {};
+  const draft = draftIn(besideOf(place));
   if (draft === undefined) return [];
   const discard = () => keepDraft(besideOf(place), undefined);
   const takeUp = () => {
@@ -190,13 +187,8 @@ function asideAt({ place, set }: Form) {
     set(typeof draft === 'string' && typed ? `${draft}\n${String(typed)}` : draft);
     discard();
   };
-  const isWord = ([name, value]: [string, unknown]) =>
-    typeof value === 'string' && !isSecret(name) && value !== fieldsOf(over)[name];
-  const text = Object.entries(fieldsOf(draft))
-    .filter(isWord)
-    .map(([, value]) => value)
-    .join('\n');
-  return [{ place, text, takeUp, discard }];
+  const words = Object.entries(fieldsOf(draft)).map(([name, value]) => !isSecret(name) && value);
+  return [{ place, text: words.filter((word) => word && typeof word === 'string').join('\n'), takeUp, discard }];
 }
 
 /**
@@ -221,13 +213,6 @@ export function handOver(place: string): (isTaken: boolean) => void {
 function follow(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
-}
-
-/** Of what stands there now, and what was there before, those in whose place something is written. */
-function overOf(next: string | object, now: unknown, before: unknown): unknown {
-  return typeof next === 'string'
-    ? (before ?? now)
-    : only({ ...Object(now), ...Object(before) }, (name) => name in next);
 }
 
 /**
@@ -262,7 +247,7 @@ export function useKept<Value extends string | object>(place: string, empty: Val
       const next = typeof change === 'function' ? change(old as Value) : change;
       if (!drafts.has(place)) begun.add(place);
       writing.current = place;
-      keepDraft(place, isSame(next, newest.current.empty) ? undefined : next, overOf(next, over, before));
+      keepDraft(place, isSame(next, newest.current.empty) ? undefined : next, before ?? over);
       show(); // React begins to follow a moment after a field can be typed in
     },
     [place],

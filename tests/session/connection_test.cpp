@@ -635,19 +635,23 @@ TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
 TEST_F(Connection, WhoEntersTheSameServerAgainGoesOnWithWhatWasSaidUnlessTheyHadLeft)
 {
     connect();
-    say("notifytextmessage targetmode=1 target=1 msg=secret invokerid=2 invokername=Kim invokeruid=kim+=");
-    say("notifytextmessage targetmode=1 target=1 msg=secret invokerid=7 invokername=Mask");
-    for (const auto& [address, messages] : {std::pair("one.example", 1), {"two.example", 0}, {"one.example", 1}}) {
+    const std::string secret = "notifytextmessage targetmode=1 target=1 msg=secret ";
+    say(secret + "invokerid=2 invokername=Kim invokeruid=kim+=");
+    say(secret + "invokerid=7 invokername=Mask");
+    rig.get("connection:connect", {{"address", "mistyped"}, {"nickname", "Me"}});
+    for (const auto& [address, messages] : {std::pair("one.example", 1), {"two.example", 0}, {"one.example", 0}}) {
         connect({{"address", address}});
         EXPECT_EQ(rig.get("chat:get-messages", "pm-uid-kim%2B%3D").size(), messages) << address;
     }
-    EXPECT_EQ(rig.get("chat:get-messages", "pm-7").size(), 0); // whoever has that number now
     for (const int messages : {1, 0}) {
+        say(secret + "invokerid=2 invokername=Kim invokeruid=kim+=");
+        say(secret + "invokerid=7 invokername=Mask");
         if (messages > 0)
             say("notifyclientleftview cfid=1 ctid=0 clid=1 reasonid=5 invokername=Kim reasonmsg=spam");
         rig.app->directory.close_all();
         connect();
         EXPECT_EQ(rig.get("chat:get-messages", "pm-uid-kim%2B%3D").size(), messages);
+        EXPECT_EQ(rig.get("chat:get-messages", "pm-7").size(), 0); // whoever has that number now
     }
 }
 

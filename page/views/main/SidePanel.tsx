@@ -24,9 +24,7 @@ function writeAfterClick({ detail, target }: MouseEvent): void {
 export function SidePanel() {
   const { t } = useI18n();
   const chatShown = useMainStore((state) => state.sidePanelView === 'chat');
-  const unread = useMainStore(({ connectionState, unreadChatTabs }) =>
-    connectionState === 'connected' ? unreadChatTabs.filter((id) => id !== SERVER_CHAT).length : 0,
-  );
+  const unread = useMainStore((state) => state.unreadChatTabs.filter((id) => id !== SERVER_CHAT).length);
   const videos = useMediaPanel((media) => media.videoCount + media.watchCount);
   const videoShown = useMediaPanel((media) => media.view === 'video') && videos > 0;
 
