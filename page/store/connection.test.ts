@@ -400,6 +400,19 @@ describe('when connected', () => {
     expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'a.test', identityId: 'mine' }]);
   });
 
+  test('who turns elsewhere on the way to a channel enters none there', async () => {
+    const turned = lateAnswer();
+    backEnd.answer('connection:set-active', turned.ask);
+    backEnd.answer('connection:get-tree', homeTree(channel(5, 'Games')));
+    const going = mainStore().applyConnectUrl({ address: 'b.test', defaultChannel: '/5' });
+    await settled();
+    backEnd.emit('connection:on-connections-changed', tabs('a'));
+    turned.give(tabs('a'));
+    await going;
+    expect(mainStore().activeConnectionId).toBe('a');
+    expect(backEnd.sent('connection:join-channel')).toEqual([]);
+  });
+
   test('a poke of somebody blocked leaves no line', () => {
     upsertContact('uid-Troll', { status: 'blocked' });
     for (const name of ['Troll', 'Kim']) {

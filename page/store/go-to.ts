@@ -6,7 +6,7 @@ import { channelNodes, pathTo } from '../services/tree/nodes';
 import { openDialog } from '../window/dialogs';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
-import { get, isConnected, isUp, visitOf } from './access';
+import { get, isConnected, isShown, isUp, visitOf } from './access';
 import { pushError } from './event-log';
 import { LED_TO } from './told';
 
@@ -35,9 +35,11 @@ export type Aim = Partial<Pick<ConnectLink, 'defaultChannel' | 'channelPassword'
 export async function goTo(connectionId: string, aim: Aim): Promise<void> {
   const { defaultChannel, channelPassword, privilegeKey } = aim;
   if (hasRoute()) return tell(LED_TO, { connectionId, aim: { defaultChannel, channelPassword, privilegeKey } });
+  const at = visitOf(connectionId);
   try {
     await get().setActiveConnection(connectionId);
-    if (privilegeKey) await openDialog('privilege-key-use', { token: privilegeKey, ...visitOf(connectionId) });
+    if (privilegeKey) await openDialog('privilege-key-use', { token: privilegeKey, ...at });
+    if (!isShown(at)) return; // the user has turned elsewhere, where a channel of that name or number is another
     const channel = defaultChannel && channelNamed(defaultChannel);
     if (channel) await get().joinChannel(channel.id, channelPassword ?? undefined);
     else if (defaultChannel && isConnected()) pushError(t('event.channelMissing'), defaultChannel);
