@@ -81,7 +81,8 @@ async function connectBookmark(
 ): Promise<boolean> {
   const { identity, useForumIdentity, guessedName } = await chooseIdentity(bookmark);
   const there = newTab ? undefined : tabAt(bookmark.address, identity.id);
-  if (there) return goTo(there.id, bookmark).then(() => true);
+  // One that is being tried again is tried at once.
+  if (there && there.state !== 'reconnecting') return goTo(there.id, bookmark).then(() => true);
   const nickname = useForumIdentity
     ? bookmark.nickname || guessedName || ''
     : (firstRealNickname(bookmark.nickname) ?? guessedName ?? (await askForNickname(identity.id)));
@@ -96,6 +97,7 @@ async function connectBookmark(
     defaultChannel,
     channelPassword,
     newTab,
+    connectionId: there?.id,
     atStartup,
     skipNicknamePrompt: true,
   });

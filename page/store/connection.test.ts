@@ -398,6 +398,11 @@ describe('when connected', () => {
     expect(backEnd.sent('connection:connect')).toEqual([]);
     await mainStore().connectBookmark({ ...bookmark('a'), address: 'a.test' });
     expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'a.test', identityId: 'mine' }]);
+
+    const lost = [both[0], { ...both[1], state: 'reconnecting' as const }];
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: lost });
+    await mainStore().connectBookmark(room);
+    expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b', defaultChannel: '/5' });
   });
 
   test('who turns elsewhere on the way to a channel enters none there', async () => {

@@ -65,9 +65,7 @@ Reply connect(const Ctx& ctx, const json& payload)
     TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
-    TabRef replaced = lost_tab(ctx, address, identity.id);
-    if (!replaced && !boolean(payload, "newTab"))
-        replaced = ctx.tab;
+    const TabRef replaced = boolean(payload, "newTab") ? lost_tab(ctx, address, identity.id) : ctx.tab;
     session::WayBack back;
     if (replaced)
         back = session::way_back(*replaced);
