@@ -35,7 +35,11 @@ const personOf = (node: TreeNode, action: string) => ({
 const channelOf = (node: TreeNode) => nodes.channelNumberOf(node.parentId ?? '');
 
 export async function bansOf(uniqueId: string, at: Visit) {
-  return (await orvaneInvoke('connection:list-bans', at)).filter((ban) => ban.uid?.trim() === uniqueId);
+  const all = await orvaneInvoke('connection:list-bans', at);
+  const bans = all.filter((ban) => ban.uid?.trim() === uniqueId);
+  /** They keep out whoever comes from there. */
+  const nameless = all.filter(({ uid, ip, hwid }) => !uid && (ip || hwid));
+  return { bans, nameless };
 }
 
 /** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
@@ -85,6 +89,7 @@ export async function askForOwnNickname(question: { title: string; label: string
     icon: 'client-change_nickname',
     maxLength: LONGEST_NICKNAME,
     signal: serverLeft(),
+    isLogged: true,
     async send(text, asked) {
       const nickname = text.trim();
       if (nickname !== question.initialValue)
@@ -137,10 +142,12 @@ function ban({ node, store, at }: Subject) {
 async function unban({ node, store, at }: Subject) {
   const [uniqueId, nickname] = [uniqueIdOf(node), nicknameOf(node)];
   if (!uniqueId) throw new Error(t('event.unbanNoUniqueId'));
-  const bans = await bansOf(uniqueId, at);
+  const { bans, nameless } = await bansOf(uniqueId, at);
   for (const { banId, created } of bans) await orvaneInvoke('connection:delete-ban', { banId, created, ...at });
   const key = ['notBanned', 'unbanned'][bans.length] ?? 'bansRemoved';
   store.pushLocalEvent(t(`event.${key}`, { name: nickname, count: bans.length }));
+  if (nameless.length > 0)
+    store.pushLocalEvent(t('event.bansWithoutName', { name: nickname, count: nameless.length }), 'warn');
 }
 
 function toggleMute({ node, store }: Subject) {

@@ -118,6 +118,17 @@ test('what is chosen happens, unless who was clicked has left meanwhile', async 
   expect(backEnd.sent('connection:move-client')).toEqual([{ ...ADA, channelId: 'ch-1', connectionId: 'a' }]);
 });
 
+test('bans that name nobody may still hold after somebody is unbanned, and that is said', async () => {
+  backEnd.answer('connection:list-bans', [
+    { banId: 4, uid: 'uid-Ada', created: 1 },
+    { banId: 5, ip: '192.0.2.1' },
+    { banId: 6, uid: 'uid-Kim', ip: '192.0.2.2' },
+  ]);
+  await handleContextAction('user.unban', ada, here());
+  expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 4, created: 1, connectionId: 'a' }]);
+  expect(mainStore().eventLog[0].text).toMatch(/\(1\).* Ada /);
+});
+
 test('a link to somebody who left never bans the one who has that id now', async () => {
   expect(nodeOfClientLink({ clid: 9, uid: '', name: 'ada' })).toBe(ada);
   backEnd.answer('connection:list-bans', [{ banId: 4, uid: 'uid-Gone' }]);

@@ -95,7 +95,11 @@ function offlineClientOffer(node: TreeNode): Offer {
   // "Unban" is offered until the server has said that there is no ban: it looks for one again.
   let isBanned = uniqueId !== undefined;
   let isOffered = false;
-  const ask = async (id: string) => void (isBanned = (await bansOf(id, here()).catch(() => [])).length > 0);
+  const ask = async (id: string) =>
+    void (isBanned = await bansOf(id, here()).then(
+      ({ bans }) => bans.length > 0,
+      () => false,
+    ));
   return {
     entries: () => {
       // Once shown, the entry stays: else the others would move under the pointer.

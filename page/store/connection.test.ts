@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { TreeNode } from '../contract';
 import { mainStore, promptForConnection } from '.';
 import { here } from './access';
 import { TREE_CACHE_KEY } from '../lib/settings';
@@ -260,6 +261,23 @@ describe('when connected', () => {
       unread.push(unreadHere(mainStore()));
     }
     expect(unread).toEqual([1, 0, 1]);
+  });
+
+  test('after a failed move those are marked again who are still there, and no newcomer with an old number', async () => {
+    const see = (...people: TreeNode[]) =>
+      backEnd.emit('connection:on-tree-changed', {
+        connectionId: 'a',
+        tree: serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), ...people])),
+      });
+    see(client(2, 'Kim'), client(3, 'Ada'), client(4, 'Bob'));
+    mainStore().addNodesToSelection(['u-2', 'u-3', 'u-4']);
+    backEnd.answer('connection:move-clients', () => {
+      see(client(2, 'Kim'), client(3, 'Newcomer'), client(9, 'Bob'));
+      return Promise.reject(new Error('channel full'));
+    });
+    const people = [2, 3, 4].map((clientId) => ({ clientId }));
+    await mainStore().moveClientsToChannel(people, 'ch-1', here());
+    expect(mainStore().selectedNodeIds).toEqual(['u-2', 'u-9']);
   });
 
   test('what a ban could not go by is told', async () => {

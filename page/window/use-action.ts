@@ -36,19 +36,32 @@ async function endBehind(): Promise<boolean> {
   return false;
 }
 
+interface Options {
+  holdsWindow?: boolean;
+  /** The form can't be closed before its answer. */
+  isToBeSeen?: boolean;
+  /** For the log, behind the window's name. */
+  about?: string;
+  /** The log tells of its success anyway. */
+  isLogged?: boolean;
+  /** Where what is written in the form is kept. */
+  place?: string;
+}
+
 /**
  * For what a button does: `run` keeps `busy` up meanwhile and turns a failure into `error`. What is asked while another
  * action is under way waits its turn; so a button that must not act twice is disabled by `busy`. Answers whether it was
  * done: an action that the user has given up, at a question or a prompt, answers false. A file dialog that they have
- * closed is no error. What fails after its view has gone is told in the log, under the name of the window or `about`.
+ * closed is no error. What fails after its view has gone is told in the log.
  *
  * A form's action names the form, by what it is given, in each call that changes something on a server. So `letGo` takes
- * back what the server hasn't got. Once it `isSent`, closing the form only closes it, unless the answer `isToBeSeen`, and
- * the log tells how it has ended. What was written at `place` counts as sent from then on.
+ * back what the server hasn't got. Once it `isSent`, closing the form only closes it, and the log tells how it has
+ * ended. What was written at `place` counts as sent from then on.
  * With `holdsWindow` the same goes for the window, so close that after `run`, not within.
  * A control that loses the focus because `busy` disables it gets it back.
  */
-export function useAction(firstError = '', { holdsWindow = false, isToBeSeen = false, about = '', place = '' } = {}) {
+export function useAction(firstError = '', options: Options = {}) {
+  const { holdsWindow, isToBeSeen, about, isLogged, place = '' } = options;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(firstError);
   const errand = useErrand(place);
@@ -73,7 +86,7 @@ export function useAction(firstError = '', { holdsWindow = false, isToBeSeen = f
 
   const begin = useCallback(
     async (action: (asked: Asked) => Promise<unknown>, failureText: string): Promise<boolean> => {
-      const name = about || useWholeTitle.getState() || document.title;
+      const name = [useWholeTitle.getState(), about].filter(Boolean).join(': ') || document.title;
       const mayClose = async () => !isAsking() && (await newest.current()) && endBehind();
       const letWindowGo = holdsWindow ? holdWindowOpen(mayClose) : () => {};
       if (waiting.current) {
@@ -94,7 +107,7 @@ export function useAction(firstError = '', { holdsWindow = false, isToBeSeen = f
         isDone = (await action(asked)) !== false;
         if (!isDone)
           tell(t('common.unsavedChanges')); // its question has gone with the view
-        else if (isLetGo()) tell(t('adminTools.saved'), 'info');
+        else if (isLetGo() && !isLogged) tell(t('adminTools.saved'), 'info');
       } catch (failure) {
         if (isImportCancelledError(failure) || isTakenBackError(failure)) return false;
         const text = errorText(failure) || failureText;
@@ -111,7 +124,7 @@ export function useAction(firstError = '', { holdsWindow = false, isToBeSeen = f
       }
       return isDone;
     },
-    [asked, follow, isLetGo, holdsWindow, about, page],
+    [asked, follow, isLetGo, holdsWindow, about, isLogged, page],
   );
   const run = useCallback(
     (action: (asked: Asked) => Promise<unknown>, failureText = ''): Promise<boolean> => {

@@ -1,9 +1,9 @@
 import type { Asked } from '../contract';
 import { useAction } from './use-action';
 
-/** For a window that sends one thing, written at `place`, and is done. */
-export function useSending(place: string) {
-  const action = useAction('', { holdsWindow: true, place });
+/** For a window that sends one thing and is done. */
+export function useSending(options: { place: string; about?: string; isLogged?: boolean }) {
+  const action = useAction('', { holdsWindow: true, ...options });
   return {
     ...action,
     async send(work: (asked: Asked) => Promise<unknown>): Promise<void> {

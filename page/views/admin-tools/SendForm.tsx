@@ -23,7 +23,7 @@ interface Props {
 /** A window that sends one thing about somebody and is done. */
 export function SendForm({ label, name, hint, submitLabel, ready, send, place, children }: Props) {
   const { call, connected } = useWindowConnection();
-  const sending = useSending(place);
+  const sending = useSending({ place, about: name, isLogged: true });
   const { busy, isSent, error } = sending;
   const submit = () =>
     ready &&

@@ -64,7 +64,7 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
   backEnd.answer('connection:send-offline-message', null);
   await press('Send offline message');
   await waitFor(() => expect(backEnd.windowOperations).toContain('close'));
-  expect(mainStore().eventLog[0].text).toBe('Action completed.');
+  expect(mainStore().eventLog[0].text).toBe('Write offline message — Action completed.');
   expect(backEnd.sent('connection:send-offline-message').at(-1)).toEqual({
     recipientUid: 'kim=',
     subject: 'Re',

@@ -3,9 +3,11 @@ import { t } from '../../i18n';
 import { mainStore } from '../../store';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
+import { useWholeTitle } from '../../window/use-window';
 import { type Options, useConnectionLoader } from '../../window/use-loader';
 
-export const logSaved = () => mainStore().pushLocalEvent(t('adminTools.saved'));
+export const logSaved = () =>
+  mainStore().pushLocalEvent(`${useWholeTitle.getState() || document.title} — ${t('adminTools.saved')}`);
 
 /** What a tool shows, and what its buttons do. The log says what went well, and the list is loaded anew. */
 export function useTool<T>(load: (call: ConnectionCall) => Promise<T>, inputs: DependencyList = [], options?: Options) {

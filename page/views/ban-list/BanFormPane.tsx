@@ -23,7 +23,11 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const stored = formOf(ban);
   const place = useServerPlace(['ban', ban?.banId, ban?.created]);
   const [form, setForm] = useForm(place, stored);
-  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, place });
+  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+    holdsWindow: true,
+    about: RULES.map((rule) => form[rule]).join(' '),
+    place,
+  });
 
   async function submit() {
     const saved = await run(async (asked) => {

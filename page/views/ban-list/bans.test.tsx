@@ -39,6 +39,20 @@ test('bans are sorted, filtered and chosen by keys', async () => {
   expect(targets()).toEqual(['Kim']);
 });
 
+test('an edit that the server confirms late leaves the form alone that was opened since', async () => {
+  await open();
+  const answer = lateAnswer();
+  backEnd.answer('connection:edit-ban', answer.ask);
+  const heading = () => screen.getByRole('heading', { level: 2 }).textContent;
+  await userEvent.dblClick(screen.getByText('Kim'));
+  await fillIn('Reason', 'noise');
+  await press('Save');
+  await userEvent.dblClick(screen.getByText('abc='));
+  await fillIn('Reason', 'half');
+  await act(async () => answer.give(null));
+  expect([heading(), screen.getByLabelText<HTMLTextAreaElement>('Reason').value]).toEqual(['Edit ban #3', 'half']);
+});
+
 test('an emptied form bans nobody, and the reason that failed is kept', async () => {
   await open();
   await press('Add ban');

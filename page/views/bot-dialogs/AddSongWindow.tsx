@@ -16,7 +16,7 @@ export default function AddSongWindow() {
   const place = useServerPlace(['song', botId]);
   const [typed, setTyped] = useForm<string>(place, '');
   const url = typed.trim();
-  const { busy, isSent, error, run, send, leave } = useSending(place);
+  const { busy, isSent, error, run, send, leave } = useSending({ place, about: url });
   useEscapeClosesWindow();
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;

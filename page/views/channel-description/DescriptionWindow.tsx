@@ -56,7 +56,7 @@ function Editor({ state, loading }: EditorProps) {
   const place = useServerPlace(about);
   const [text, setText] = useForm(place, state.initialDescription);
   const { call, connected } = useWindowConnection();
-  const { busy, isSent, error, run, leave } = useAction('', { holdsWindow: true, place });
+  const { busy, isSent, error, run, leave } = useAction('', { holdsWindow: true, about: name, place });
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
   const coloured = useRef<{ before: Selected; text: string }>();

@@ -68,7 +68,11 @@ function ChannelEditor() {
   const channel = useChannel();
   const { isNew, givenName, name, draft, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');
-  const { busy, isSent, error, setError, run, leave } = useAction('', { holdsWindow: true, place: draft.place });
+  const { busy, isSent, error, setError, run, leave } = useAction('', {
+    holdsWindow: true,
+    about: isNew ? name : '',
+    place: draft.place,
+  });
 
   const server = useServerInfo();
   const { data: properties } = useConnectionLoader((call) => call('connection:get-editable-server-properties'));

@@ -17,7 +17,7 @@ export default function GroupCreateWindow() {
   const [{ name, type, template }, setForm] = useForm(place, EMPTY);
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
-  const { busy, isSent, error, send } = useSending(place);
+  const { busy, isSent, error, send } = useSending({ place, about: name });
   useWindow(t('permissionGroup.createTitle'));
   useRoomForForm(error || groups.error);
 

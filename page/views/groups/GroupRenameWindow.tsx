@@ -16,7 +16,7 @@ export default function GroupRenameWindow() {
   const place = useServerPlace(['group', target, groupId]);
   const [name, setName] = useForm(place, oldName);
   const { call, connected } = useWindowConnection();
-  const { busy, isSent, error, send } = useSending(place);
+  const { busy, isSent, error, send } = useSending({ place, about: `${oldName} → ${name}` });
   useWindow(t('permissionGroup.renameTitle'));
   useRoomForForm(error);
 

@@ -20,7 +20,12 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   first.current ??= (groups.find(isNormalGroup) ?? groups.at(0))?.id;
   const place = useServerPlace(['privilege-key']);
   const [{ groupId, description }, setForm] = useForm(place, { groupId: first.current ?? 0, description: '' });
-  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, place });
+  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+    holdsWindow: true,
+    isLogged: true,
+    about: description,
+    place,
+  });
   const [created, setCreated] = useState<{ token: string; group: string }>();
 
   async function submit() {

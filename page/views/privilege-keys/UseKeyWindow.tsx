@@ -10,7 +10,7 @@ import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
 
 export default function UseKeyWindow() {
   const { id, call } = useWindowConnection();
-  const action = useAction('', { holdsWindow: true });
+  const action = useAction('', { holdsWindow: true, isLogged: true });
   const { token } = useDialogParams('privilege-key-use');
   const typing = useRedeeming(
     action,

@@ -14,7 +14,7 @@ const PLACE = draftPlace(null, 'profile');
 export default function ProfileCreateWindow() {
   useWindow(t('profileCreate.windowTitle'));
   const [name, setName] = useForm<string>(PLACE, '');
-  const { busy, error, setError, send } = useSending(PLACE);
+  const { busy, error, setError, send } = useSending({ place: PLACE, about: name });
   useRoomForForm(error);
 
   function create() {

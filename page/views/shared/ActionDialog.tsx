@@ -23,6 +23,8 @@ interface Props {
   place?: string;
   /** What the log says it was about when the dialog is closed before it has ended. */
   written: string;
+  /** The log tells of its success anyway. */
+  isLogged?: boolean;
   /** Why it can't be done any more. */
   obstacle?: string;
   children: ReactNode;
@@ -40,12 +42,14 @@ export function ActionDialog({
   onClose,
   place,
   written,
+  isLogged,
   obstacle,
   children,
 }: Props) {
   const fields = useRef<HTMLFieldSetElement>(null);
   const { busy, isSent, error, run, letGo, leave } = useAction('', {
     about: `${title}: ${written}`,
+    isLogged,
     place,
     holdsWindow: hasRoute(),
   });

@@ -151,8 +151,8 @@ test('what has gone out meanwhile cannot be cancelled, only closed', async () =>
 });
 
 test.each([
-  ['taken', null, 'Action completed.', ''],
-  ['refused', new Error('no right'), 'no right', 'wake up'],
+  ['taken', null, 'You poked Kim: wake up', ''],
+  ['refused', new Error('no right'), 'Poke: Kim: wake up — no right', 'wake up'],
 ])('a poke that is %s late is told by name, and leaves alone what was opened since', async (_, failure, end, kept) => {
   const first = await pokeSlowly('wake up');
   await first.tell(true);
@@ -164,7 +164,7 @@ test.each([
   await act(async () => first.give(failure ? Promise.reject(failure) : null));
   await user.keyboard('ond');
   expect(written()).toBe('the second');
-  expect(mainStore().eventLog[0].text).toBe(`Poke: Kim: wake up — ${end}`);
+  expect(mainStore().eventLog[0].text).toBe(end);
 
   await user.keyboard('{Escape}');
   const next = await pokeSlowly('wake up');

@@ -53,6 +53,7 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       confirmLabel={t('common.ok')}
       failureText={t('poke.failed')}
       written={`${nickname}: ${message}`}
+      isLogged
       act={poke}
       place={place}
       onClose={mainStore().clearPokeSendTarget}
@@ -102,6 +103,7 @@ export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
       danger
       failureText={t('moderation.kickFailed')}
       written={`${name}: ${reason}`}
+      isLogged
       act={(asked) => mainStore().confirmKickRequest(reason, asked)}
       obstacle={absence ?? (fromChannel ? departure : undefined)}
       place={place}
@@ -141,6 +143,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       written={`${nickname}: ${reason}`}
+      isLogged={online}
       act={(asked) => mainStore().confirmBanRequest(reason, duration, kinds, asked)}
       place={place}
       onClose={mainStore().clearBanRequest}

@@ -32,6 +32,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const [copyFailed, setCopyFailed] = useState(false);
   const { busy, isSent, error, run, letGo } = useAction('', {
     about: [request.title, request.about].filter(Boolean).join(': '),
+    isLogged: request.isLogged,
     place: request.place,
     holdsWindow: hasRoute(),
   });

@@ -5,6 +5,7 @@
 #include "features/info/state.hpp"
 #include "session/audio.hpp"
 #include "session/chat.hpp"
+#include "session/event_log.hpp"
 #include "session/own_state.hpp"
 #include "session/people.hpp"
 #include "session/subscriptions.hpp"
@@ -125,7 +126,7 @@ Task<Reply> subscribe_channel(Ctx ctx, json payload)
     const bool wanted = boolean(payload, "subscribe");
     co_return co_await exec(ctx, {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", channel}}},
                             ctx.app->t(wanted ? "event.channelSubscribed" : "event.channelUnsubscribed",
-                                       {{"id", text(payload, "channelId")}}));
+                                       {{"id", session::channel_name(*ctx.tab, channel)}}));
 }
 
 Task<Reply> subscribe_all(Ctx ctx, json payload)
