@@ -20,6 +20,17 @@ std::optional<Person> chat_partner(const Tab& tab, std::string_view chat);
 Task<Result<Person>> find_chat_partner(TabRef tab, std::string chat);
 // The same by identity, for the next command to them. "error.partnerGone": they aren't on the server.
 Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id);
+// Asks or tells somebody something, also out of view.
+template <typename Ask> std::invoke_result_t<Ask, Person> reach(TabRef tab, Person person, Ask ask)
+{
+    auto answer = co_await ask(person);
+    if (answer || !has_left(answer.error()) || person.unique_id.empty())
+        co_return answer;
+    const Result<Person> out_of_view = co_await find_out_of_view(tab, person.unique_id);
+    if (out_of_view)
+        answer = co_await ask(*out_of_view);
+    co_return answer;
+}
 // Of several with the partner's identity the last one counts who has written, or was named here.
 void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 

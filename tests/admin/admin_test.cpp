@@ -261,8 +261,8 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
     EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}}),
               json::parse(R"({"banned": ["uid"], "missing": ["ip", "hwid"]})"));
     EXPECT_THAT(all_sent(),
-                ElementsAre("clientinfo clid=2",
-                            "clientgetids cluid=kim+=", "clientdbfind pattern=kim+=", "banadd uid=kim+= time=0"));
+                ElementsAre("clientinfo clid=2", "clientgetids cluid=kim+=", "clientdbfind pattern=kim+=",
+                            "clientgetids cluid=kim+=", "banadd uid=kim+= time=0"));
 
     lines["clientinfo"] = {"client_unique_identifier=kim+= connection_client_ip=1.1.1.1"};
     unanswered = {"clientdbfind"};
@@ -317,15 +317,13 @@ TEST_F(Admin, WhoIsBackBesideALostConnectionGoesWithIt)
     server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
         if (command.name == "banclient")
             server.say("notifyclientleftview cfid=1 ctid=0 reasonid=6 clid=2");
-        if (command.name == "clientkick")
-            lines.erase("clientgetids");
         old(command);
     };
     all_sent();
     rig.get("connection:ban-client", {{"clientId", 2}, {"banIp", false}, {"banHwid", false}});
     EXPECT_THAT(all_sent(),
                 ElementsAre("clientinfo clid=2", "banclient clid=2 time=0",
-                            "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5", "clientgetids cluid=kim+="));
+                            "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5"));
 }
 
 TEST_F(Admin, ABanThatIsRefusedInPartIsCarriedOutInAllOthers)

@@ -76,16 +76,6 @@ struct Outcome {
     std::optional<Error> refusal; // the first one
 };
 
-// Of somebody who can't be thrown out.
-Task<Result<>> ban_identity(Ctx ctx, session::Person person, link::Parameters terms)
-{
-    terms.emplace(terms.begin(), "uid", person.unique_id);
-    const Result<Rows> banned = co_await ctx.ask({"banadd", terms});
-    if (!banned && !link::is_duplicate(banned.error()))
-        co_return fail(banned.error());
-    co_return {};
-}
-
 // The ban of a client may have brought some of these along, so one that the server has is no failure.
 Task<Outcome> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
 {
@@ -136,28 +126,7 @@ bool has_gone(const Error& error)
 }
 
 // The server doesn't tell whether they are still there.
-bool is_hidden(const Error& error)
-{
-    return error.key == "error.partnerOutOfView";
-}
-
-bool is_out_of_reach(const Error& error)
-{
-    return has_gone(error) || is_hidden(error) || error.key == "error.partnerGone";
-}
-
-// Asks about somebody under the number that they have now: they may have gone out of sight, or have left and come back.
-template <typename Answer>
-Task<Result<Answer>> wherever_they_are(TabRef tab, session::Person person,
-                                       std::function<Task<Result<Answer>>(session::Person)> ask)
-{
-    Result<Answer> answer = co_await ask(person);
-    for (int rounds = 0; rounds < 5 && !answer && has_gone(answer.error()) && !person.unique_id.empty(); ++rounds) {
-        const session::Person found = CO_TRY(co_await session::find_out_of_view(tab, person.unique_id));
-        answer = co_await ask(found);
-    }
-    co_return answer;
-}
+constexpr char unseen[] = "error.bannedUnseen";
 
 struct Ban {
     session::Person person;
@@ -166,29 +135,27 @@ struct Ban {
     link::Parameters terms;
 };
 
-// Throws them out, and bans their identity where that is wanted. Gives what kept them out of reach; nothing when they
-// are out.
-Task<Result<std::optional<Error>>> throw_out(Ctx ctx, Ban ban)
+// Throws them out, with the ban of their identity where that is wanted. `is_seen`: the server has just known them.
+Task<Reply> throw_out(Ctx ctx, Ban ban, bool is_seen)
 {
-    const Reply removed = co_await wherever_they_are<json>(ctx.tab, ban.person, [ctx, &ban](session::Person who) {
-        return orvane_yorn::exec(ctx, removal(who, ban.of_identity, ban.reason, ban.terms));
-    });
-    if (!removed && !is_out_of_reach(removed.error()))
-        co_return fail(removed.error());
-    if (!removed)
-        co_return removed.error();
-    if (ban.person.unique_id.empty())
-        co_return std::nullopt;
-    // Whoever has come back from a lost connection may be there beside what is left of that.
-    for (int rounds = 0; ban.of_identity && rounds < 5; ++rounds) {
-        const Result<session::Person> other = co_await session::find_out_of_view(ctx.tab, ban.person.unique_id);
-        if (!other)
-            break;
-        const Reply kicked = co_await orvane_yorn::exec(ctx, removal(*other, false, ban.reason, {}));
-        if (!kicked && !has_gone(kicked.error()))
-            co_return fail(kicked.error());
-    }
-    co_return std::nullopt;
+    auto remove = [&](const session::Person& whom, bool banning) {
+        return orvane_yorn::exec(ctx, removal(whom, banning, ban.reason, ban.terms));
+    };
+    Reply removed = is_seen ? co_await remove(ban.person, ban.of_identity) : Reply(fail("error.clientGone"));
+    if ((removed && !ban.of_identity) || (!removed && !has_gone(removed.error())))
+        co_return removed;
+    // They may be out of sight, or back beside what is left of a lost connection.
+    const Result<session::Person> other = co_await session::find_out_of_view(ctx.tab, ban.person.unique_id);
+    if (other)
+        removed = co_await remove(*other, ban.of_identity && !removed);
+    if (removed || !has_gone(removed.error()))
+        co_return removed;
+    ban.terms.emplace(ban.terms.begin(), "uid", ban.person.unique_id);
+    const Result<Rows> banned = ban.of_identity ? co_await ctx.ask({"banadd", ban.terms}) : Rows();
+    if (!banned && !link::is_duplicate(banned.error()))
+        co_return fail(banned.error());
+    const bool has_left = !other && other.error().key == "error.partnerGone";
+    co_return has_left ? Reply(nullptr) : fail(unseen, {{"name", ban.person.nickname}});
 }
 
 Task<Reply> ban_client(Ctx ctx, json payload)
@@ -199,11 +166,11 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         co_return fail("error.banKindNeeded");
     CO_TRY(ctx.connected_tab());
     Ban ban{session::person_in(*ctx.tab, payload), kinds.uid, trimmed(text(payload, "reason"))};
-    const Result<Row> known = co_await wherever_they_are<Row>(
-        ctx.tab, ban.person, [ctx](session::Person who) { return session::client_row(*ctx.tab, who); });
-    if (!known && (!is_out_of_reach(known.error()) || ban.person.unique_id.empty()))
-        co_return fail(known.error());
-    const Row client = known.value_or(
+    const Result<Row> seen = co_await session::reach(
+        ctx.tab, ban.person, [&](session::Person whom) { return session::client_row(*ctx.tab, whom); });
+    if (!seen && (!has_gone(seen.error()) || ban.person.unique_id.empty()))
+        co_return fail(seen.error());
+    const Row client = seen.value_or(
         Row{{"client_unique_identifier", ban.person.unique_id}, {"client_nickname", ban.person.nickname}});
     if (ban.person.unique_id.empty())
         ban.person.unique_id = telling(client, {"client_unique_identifier"});
@@ -219,10 +186,9 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     if (!ban.reason.empty())
         ban.terms.emplace_back("banreason", ban.reason);
     // First: whom the server doesn't let the user throw out keeps their address and computer, too.
-    std::optional<Error> away = known ? CO_TRY(co_await throw_out(ctx, ban)) : std::optional(known.error());
-    if (away && kinds.uid)
-        CO_TRY(co_await ban_identity(ctx, ban.person, ban.terms));
-
+    const Reply out = co_await throw_out(ctx, ban, seen.has_value());
+    if (!out && out.error().key != unseen)
+        co_return out;
     Outcome outcome = co_await ban_traits(ctx, traits, ban.terms);
     if (kinds.uid)
         outcome.banned.insert(outcome.banned.begin(), "uid");
@@ -231,9 +197,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     if (outcome.refusal)
         co_return fail("error.banFailed", {{"kind", join(outcome.refused, ", ")}, {"error", *outcome.refusal}},
                        outcome.refusal->id);
-    if (away && is_hidden(*away))
-        co_return fail("error.bannedUnseen", {{"name", telling(client, {"client_nickname"})}});
-    co_return json{{"banned", outcome.banned}, {"missing", outcome.missing}};
+    co_return out ? Reply(json{{"banned", outcome.banned}, {"missing", outcome.missing}}) : out;
 }
 
 } // namespace

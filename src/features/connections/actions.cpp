@@ -141,16 +141,9 @@ Task<Reply> poke(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
     const session::Person person = CO_TRY(named_client(*ctx.tab, payload));
-    auto reach = [&](const session::Person& whom) {
+    co_return co_await session::reach(ctx.tab, person, [&](session::Person whom) {
         return exec(ctx, {"clientpoke", {{"clid", whom}, {"msg", text(payload, "message")}}});
-    };
-    Reply poked = co_await reach(person);
-    if (poked || !session::has_left(poked.error()) || person.unique_id.empty())
-        co_return poked;
-    const Result<session::Person> out_of_view = co_await session::find_out_of_view(ctx.tab, person.unique_id);
-    if (out_of_view)
-        poked = co_await reach(*out_of_view);
-    co_return poked;
+    });
 }
 
 Task<Reply> rename_self(Ctx ctx, json payload)
