@@ -197,6 +197,26 @@ TEST_F(People, WhoGoesOnToAThirdChannelIsNotHeardThereByTheSecond)
     EXPECT_THAT(reached_by("sendtextmessage"), IsEmpty());
 }
 
+TEST_F(People, ATextForTheChannelThatIsBeingEnteredWaitsForTheServersWord)
+{
+    for (const bool is_let_in : {true, false}) {
+        enter();
+        rig.server().on_command = nullptr;
+        rig.begin("connection:join-channel", {{"channelId", "ch-2"}});
+        const int message = rig.begin("chat:send-message", {{"channelId", "ch-2"}, {"text", "hello"}});
+        rig.loop.settle();
+        EXPECT_THAT(reached_by("sendtextmessage"), IsEmpty());
+        if (is_let_in)
+            say("notifyclientmoved ctid=2 reasonid=0 clid=1");
+        rig.server().answer(rig.server().asked("clientmove").at(0), {},
+                            is_let_in ? "id=0 msg=ok" : "id=768 msg=denied");
+        rig.loop.settle();
+        EXPECT_EQ(reached_by("sendtextmessage").size(), is_let_in ? 1u : 0u);
+        if (!is_let_in)
+            EXPECT_EQ(outcome(message), "You are not in this channel. Messages only reach your own");
+    }
+}
+
 TEST_F(People, WhatTheServerTellsOfSomebodyIsNotTakenForWhoeverHasTheirNumber)
 {
     enter();

@@ -114,17 +114,20 @@ Plan delete_channel(const Tab&, const json& payload)
 // The channel to which the user has gone, while the server's word on it is still to come.
 struct OnTheWay {
     std::int64_t to = 0;
+    std::vector<Later<bool>::Giver> texts; // those for that channel wait until the user is there, or isn't let in
 };
 
 Task<Reply> join_channel(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
     link::Command move = CO_TRY(move_own_client(*ctx.tab, payload));
-    std::int64_t& way = ctx.tab->part<OnTheWay>().to;
+    auto& [way, texts] = ctx.tab->part<OnTheWay>();
     move.is_wanted = [&way, channel = *named_channel(payload)] { return (way = channel) > 0; };
     Reply joined = co_await exec(ctx, move);
     if (way == *named_channel(payload)) // else they have gone on meanwhile
         way = 0;
+    for (const auto& go_on : std::exchange(texts, {}))
+        go_on(true);
     if (std::string password = text(payload, "password"); joined && !password.empty())
         ctx.tab->channel_password = std::move(password);
     co_return joined;
@@ -258,6 +261,11 @@ bool reaches(Tab& tab, std::int64_t channel)
 
 Task<Reply> write_to_channel(Ctx ctx, std::int64_t channel, std::string message)
 {
+    if (OnTheWay& way = ctx.tab->part<OnTheWay>(); way.to == channel) {
+        Later<bool> answered;
+        way.texts.push_back(answered.giver());
+        co_await answered;
+    }
     // The user may be moved while the message waits for its turn.
     auto is_sent = std::make_shared<bool>();
     link::Command command{"sendtextmessage",
