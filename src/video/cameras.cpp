@@ -72,7 +72,7 @@ Result<bool> has_portal(const char* name)
         bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.DBus.Properties",
         "Get", g_variant_new("(ss)", interface.c_str(), "version"), nullptr, G_DBUS_CALL_FLAGS_NONE, 3000, nullptr,
         failure.slot());
-    if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
+    if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT) || failure.is(G_DBUS_ERROR, G_DBUS_ERROR_NO_REPLY))
         return fail(verbatim(failure.text()));
     return version != nullptr;
 }
@@ -88,12 +88,10 @@ Descriptor connect_to_cameras()
     return Descriptor(xdp_portal_open_pipewire_remote_for_camera(portal));
 }
 
-Task<bool> are_cameras_allowed()
+Task<Result<bool>> are_cameras_allowed()
 {
-    const Result<bool> is_asked = co_await on(apart, [] { return has_portal("Camera"); });
+    const bool is_asked = CO_TRY(co_await on(apart, [] { return has_portal("Camera"); }));
     if (!is_asked)
-        co_return false;
-    if (!*is_asked)
         co_return true;
     const Ref<XdpPortal> portal(xdp_portal_new());
     const Ref<GAsyncResult> answer = co_await gio(xdp_portal_access_camera, portal, nullptr, XDP_CAMERA_FLAG_NONE);

@@ -21,11 +21,11 @@ struct Camera {
     std::string file; // of a camera that PipeWire doesn't know
 };
 
-// Whether the desktop has that one, such as "Camera"; an error when it doesn't answer. Blocks for a moment.
+// Whether the desktop has that one, such as "Camera"; an error when it hangs or crashes. Blocks for a moment.
 Result<bool> has_portal(const char* name);
 
 // Unless the desktop's settings forbid them, or the user whom it may ask.
-Task<bool> are_cameras_allowed();
+Task<Result<bool>> are_cameras_allowed();
 Task<std::vector<Camera>> find_cameras();
 
 // A way to PipeWire on which they can be seen; -1 without one.

@@ -213,7 +213,10 @@ void Line::open_capture(const json& wanted)
 
 Task<> Line::list_cameras()
 {
-    if (!co_await are_cameras_allowed())
+    const Result<bool> allowed = co_await are_cameras_allowed();
+    if (!allowed)
+        co_return tell({{"state", "failed"}, {"why", allowed.error().words}});
+    if (!*allowed)
         co_return tell({{"state", "cancelled"}});
     json cameras = json::array();
     for (const Camera& camera : co_await find_cameras())
