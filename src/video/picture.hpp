@@ -22,7 +22,7 @@ public:
     using Clock = std::chrono::steady_clock;
 
     // People move: where they were that long ago the room shows.
-    explicit Curtain(Clock::duration longest_trust = std::chrono::seconds(2))
+    explicit Curtain(Clock::duration longest_trust = std::chrono::seconds(1))
         : longest_trust(longest_trust)
     {
     }

@@ -4,7 +4,7 @@ import { useSharing } from '../state';
 import { hideBackground } from './background';
 
 test('who looks for the person gets one picture at a time, and goes with the camera', () => {
-  const worker = { postMessage: vi.fn(), terminate: vi.fn(), onmessage: (_: object) => {} };
+  const worker = { postMessage: vi.fn(), terminate: vi.fn(), onmessage: (_: { data: unknown }) => {} };
   vi.stubGlobal('Worker', function () {
     return worker;
   });
@@ -17,11 +17,14 @@ test('who looks for the person gets one picture at a time, and goes with the cam
   show();
   expect(worker.postMessage).toHaveBeenCalledOnce();
   worker.onmessage({ data: bare });
+  worker.onmessage({ data: 'next' });
   show();
   expect([worker.postMessage, lay].map(({ mock }) => mock.calls.length)).toEqual([2, 1]);
-  for (let look = 0; look < 5; look++) worker.onmessage({ data: undefined });
+  for (let look = 0; look < 5; look++) worker.onmessage({ data: 'late' });
   expect(lay).toHaveBeenCalledOnce();
   expect(useSharing.getState().message).toBe(t('screenShare.allHidden'));
+  worker.onmessage({ data: bare });
+  expect(useSharing.getState().message).toBe('');
   ended.abort();
   expect(worker.terminate).toHaveBeenCalledOnce();
   vi.unstubAllGlobals();

@@ -1,7 +1,8 @@
 // Hides what is behind the person in front of the camera. A worker looks for them.
 import { t } from '../../../i18n';
 import type { Cover, Layer } from '../../peer/captures';
-import { complain } from '../state';
+import { complain, useSharing } from '../state';
+import type { FromFinder } from './person-finder';
 
 const HEIGHT = 720;
 /** One look that takes too long is nothing to speak of. */
@@ -24,11 +25,17 @@ export function hideBackground(image?: HTMLImageElement): Cover {
   let inVain = 0;
   const hire = (bare: Layer, lay: (layer: Layer) => void, ended: AbortSignal) => {
     const worker = new Worker(new URL('./person-finder.ts', import.meta.url), { type: 'module' });
-    worker.onmessage = ({ data: person }: MessageEvent<Layer | undefined>) => {
-      isBusy = false;
-      inVain = person ? 0 : inVain + 1;
-      if (person) lay(person);
-      else if (inVain === MOST_IN_VAIN) complain(t('screenShare.allHidden'), 'camera');
+    worker.onmessage = ({ data }: MessageEvent<FromFinder>) => {
+      const complaint = t('screenShare.allHidden');
+      if (data === 'next') {
+        isBusy = false;
+      } else if (data === 'late') {
+        if (++inVain === MOST_IN_VAIN) complain(complaint, 'camera');
+      } else {
+        inVain = 0;
+        lay(data);
+        if (useSharing.getState().message === complaint) complain('');
+      }
     };
     ended.addEventListener('abort', () => worker.terminate());
     if (image) lay(backdrop(image, bare));

@@ -3,14 +3,18 @@ import type { Layer } from '../../peer/captures';
 import { mixMask } from './person-mask';
 import { loadSegmenter, type Segmenter } from './segmenter';
 
-/** The person has moved on when it takes longer. */
-const LONGEST_MS = 300;
+/** Comes for each picture, and at last "next" when it is time for another one. */
+export type FromFinder = Layer | 'late' | 'next';
+
+/** After that the person has moved on. */
+const LONGEST_MS = 160;
 
 const model: Promise<Segmenter | null> = loadSegmenter().catch((error) => {
   console.error('[backgroundBlur] MediaPipe init failed:', error);
   return null;
 });
 let running: Float32Array | undefined;
+let problem = '';
 
 /** Each value becomes an average of its neighbours; three times that comes close to a soft blur. */
 function soften(values: Uint8ClampedArray, width: number): void {
@@ -32,17 +36,18 @@ function find(segment: Segmenter, picture: ImageData): Layer | undefined {
   return person;
 }
 
-/** Each picture is answered, with nothing where there was no time to find the person. */
 self.onmessage = async ({ data }: MessageEvent<ImageData>) => {
   const segment = await model;
   const began = performance.now();
   let person: Layer | undefined;
   try {
     person = segment ? find(segment, data) : undefined;
-  } catch {
-    // The next picture may go better.
+  } catch (error) {
+    if (String(error) !== problem) console.error('[backgroundBlur]', (problem = String(error)));
   }
   const spent = performance.now() - began;
+  const tell = (news: FromFinder) => self.postMessage(news);
+  tell(person && spent < LONGEST_MS ? person : 'late');
   // It looks at most a third of the time.
-  setTimeout(() => self.postMessage(spent < LONGEST_MS ? person : undefined), 2 * spent);
+  setTimeout(() => tell('next'), 2 * spent);
 };
