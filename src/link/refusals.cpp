@@ -145,6 +145,7 @@ const Meaning is_unknown_client{{}, 512};
 const Meaning is_unknown_group{{"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"}};
 const Meaning is_unknown_broadcast{{"broadcast does not exist"}};
 const Meaning is_unknown_file{{"2051", "file not found", "invalid file path"}, 2051};
+const Meaning is_taken_file{{}, 2050};
 const Meaning is_passing_trouble{{"timeout", "econnrefused", "econnreset", "etimedout", "enotfound", "ehostunreach",
                                   "epipe", "incomplete", "file transfer"}};
 

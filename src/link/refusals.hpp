@@ -57,7 +57,7 @@ bool is_no_modification(const Error& refusal);
 extern const Meaning is_duplicate, is_taken_login, is_invalid_key;
 // They have left, or were never there.
 extern const Meaning is_unknown_client;
-extern const Meaning is_unknown_group, is_unknown_broadcast, is_unknown_file;
+extern const Meaning is_unknown_group, is_unknown_broadcast, is_unknown_file, is_taken_file;
 // A file that the server couldn't move just now.
 extern const Meaning is_passing_trouble;
 

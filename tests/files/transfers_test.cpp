@@ -191,6 +191,7 @@ TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)
         files().refuses_late = late;
         rig.lines.clear();
         EXPECT_EQ(download("missing", target, "/docs"), "File not found");
+        EXPECT_THAT(log(), ElementsAre("“missing” was not downloaded: File not found"));
         EXPECT_THAT(progress(), IsEmpty());
         EXPECT_FALSE(fs::exists(target));
     }

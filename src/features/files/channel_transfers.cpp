@@ -4,6 +4,7 @@
 #include "features/files/commands.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "link/refusals.hpp"
 #include "session/event_log.hpp"
 
 // The transfers that the user starts and watches.
@@ -67,20 +68,27 @@ std::shared_ptr<Progress> begin_progress(const Ctx& ctx, std::string_view direct
 // The one last event, and what else the user notices of the end.
 Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, std::string_view done)
 {
-    const std::string name = session::without_client_links(progress.name);
     if (!outcome) {
-        const std::string why = ctx.app->texts.t(outcome.error());
-        tell(ctx.app, progress, "error", why);
-        // The window that asked may have gone, and others may have been promised that file.
-        const std::string text = fmt::format("channelFiles.{}Failed", progress.direction);
-        ctx.tab->log(ctx.app->t(text, {{"name", name}, {"error", why}}), session::Level::Warn);
+        tell(ctx.app, progress, "error", ctx.app->texts.t(outcome.error()));
         return fail(outcome.error());
     }
     progress.bytes_transferred = progress.total_bytes;
     tell(ctx.app, progress, "finished");
     ctx.tab->emit_own("connection:on-sound-event", {{"key", fmt::format("file.{}.finished", progress.direction)}});
-    ctx.tab->log(ctx.app->t(done, {{"name", name}}));
+    ctx.tab->log(ctx.app->t(done, {{"name", session::without_client_links(progress.name)}}));
     return nullptr;
+}
+
+// The window that asked may have gone, and others may have been promised that file. Whether one that is taken may be
+// replaced is still a question.
+Reply logged(const Ctx& ctx, std::string_view failure, const std::string& name, Reply outcome)
+{
+    if (!outcome && !link::is_taken_file(outcome.error()))
+        ctx.tab->log(
+            ctx.app->t(failure,
+                       {{"name", session::without_client_links(name)}, {"error", ctx.app->texts.t(outcome.error())}}),
+            session::Level::Warn);
+    return outcome;
 }
 
 Task<Result<transfer::Source>> open_source(App* app, std::string path)
@@ -95,16 +103,31 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string path = text(payload, "sourcePath");
     const bool replaces = boolean(payload, "replaces", true);
+    std::string name = paths::local_basename(path);
+    transfer::Source source;
     if (carries_bytes(payload, "data")) {
-        const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
+        name = paths::local_basename(opt_text(payload, "name").value_or(path));
+        source.bytes = payload_bytes(payload, "data");
         if (name.empty())
             co_return fail("error.fileNameInvalid");
-        co_return co_await upload_file(ctx, place, name, {.bytes = payload_bytes(payload, "data")}, replaces);
-    }
-    if (path.empty())
+    } else if (path.empty()) {
         co_return fail("error.fileNotGiven");
-    transfer::Source source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
-    co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source), replaces);
+    } else {
+        source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
+    }
+    Reply sent = co_await upload_file(ctx, place, name, std::move(source), replaces);
+    co_return logged(ctx, "channelFiles.uploadFailed", name, std::move(sent));
+}
+
+Task<Reply> download_file(Ctx ctx, Place place, std::string name, transfer::Destination destination)
+{
+    const FtPath file = paths::resolve_args(place.dir, name);
+    const FtInfo info = CO_TRY(
+        co_await ft_init(ctx.app, ctx.tab, {"ftinitdownload"}, download_attempts(place.channel, file, place.password)));
+    const auto progress = begin_progress(ctx, "download", place, name, info.size);
+    const Result<> received =
+        co_await transfer::download(ctx.app, info.endpoint, info.size, destination, telling(ctx.app, progress));
+    co_return end_progress(ctx, *progress, received, "event.fileDownloaded");
 }
 
 Task<Reply> download_channel_file(Ctx ctx, json payload)
@@ -115,13 +138,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
                                             boolean(payload, "replaces", true)};
     if (name.empty() || destination.path.empty())
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
-    const FtPath file = paths::resolve_args(place.dir, name);
-    const FtInfo info = CO_TRY(
-        co_await ft_init(ctx.app, ctx.tab, {"ftinitdownload"}, download_attempts(place.channel, file, place.password)));
-    const auto progress = begin_progress(ctx, "download", place, name, info.size);
-    const Result<> received =
-        co_await transfer::download(ctx.app, info.endpoint, info.size, destination, telling(ctx.app, progress));
-    co_return end_progress(ctx, *progress, received, "event.fileDownloaded");
+    co_return logged(ctx, "channelFiles.downloadFailed", name, co_await download_file(ctx, place, name, destination));
 }
 
 } // namespace
