@@ -9,6 +9,7 @@
 #include <numbers>
 #include <numeric>
 #include <webp/decode.h>
+#include <webp/encode.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -190,6 +191,17 @@ std::string encode_briefly(GdkPixbuf* picture)
 {
     constexpr int quality = 86;
     return encode_picture(picture, is_opaque(picture) ? std::optional(quality) : std::nullopt);
+}
+
+std::string encode_webp(GdkPixbuf* picture, float quality)
+{
+    std::uint8_t* encoded = nullptr;
+    const std::size_t size =
+        WebPEncodeRGBA(gdk_pixbuf_read_pixels(picture), gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture),
+                       gdk_pixbuf_get_rowstride(picture), quality, &encoded);
+    std::string bytes(reinterpret_cast<const char*>(encoded), size);
+    WebPFree(encoded);
+    return bytes;
 }
 
 std::vector<Pixel> resample(GdkPixbuf* source, int width, int height, Filter filter)

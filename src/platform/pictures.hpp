@@ -24,6 +24,9 @@ std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality =
 // As JPEG, or as PNG when parts are transparent.
 std::string encode_briefly(GdkPixbuf* picture);
 
+// As WebP, which takes less room than either; "" when it can't be written.
+std::string encode_webp(GdkPixbuf* picture, float quality);
+
 enum class Filter { Lanczos, CatmullRom };
 
 // In rows, from the top left. A picture that has this size already is only converted.

@@ -227,7 +227,7 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     const std::string& stored = files().stored.at({1, "/chat-images/" + sent["name"].get<std::string>()}).bytes;
     const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 3000).value();
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 1920);
-    EXPECT_TRUE(stored.starts_with("\xff\xd8"));
+    EXPECT_TRUE(stored.starts_with("RIFF"));
 }
 
 TEST_F(Icons, NoPictureTellsWhereItWasTaken)

@@ -27,10 +27,11 @@ std::string shrunk(const std::string& bytes)
     constexpr std::size_t small_enough = 1'500'000;
     const auto picture = platform::read_picture(bytes);
     const bool fits = picture && std::max(picture->width, picture->height) <= longest_side;
-    if (!picture || picture->frames > 1 || (fits && bytes.size() <= small_enough))
+    const bool may_move = picture && (picture->frames > 1 || picture->media_type == "image/gif");
+    if (!picture || may_move || (fits && bytes.size() <= small_enough))
         return bytes;
     const Result<Ref<GdkPixbuf>> small = platform::decode_picture(*picture, longest_side);
-    std::string encoded = small ? platform::encode_briefly(*small) : "";
+    std::string encoded = small ? platform::encode_webp(*small, 86) : "";
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
