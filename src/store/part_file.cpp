@@ -45,7 +45,12 @@ bool move(const fs::path& from, const fs::path& to, bool replaces)
         return false;
     // Some network drives know only the rename that replaces. There an empty file takes the name first.
     const Descriptor placeholder(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    return placeholder >= 0 && rename(from.c_str(), to.c_str()) == 0;
+    if (placeholder < 0 || rename(from.c_str(), to.c_str()) == 0)
+        return placeholder >= 0;
+    const int why = errno;
+    unlink(to.c_str());
+    errno = why;
+    return false;
 }
 
 } // namespace
