@@ -8,7 +8,35 @@
 namespace orvane_yorn::video {
 namespace {
 
-constexpr std::uint32_t point_size = 4; // in all formats that are asked for
+// How the bytes of a point may lie in memory, and what makes BGRx of them, which libyuv calls ARGB.
+struct PointFormat {
+    spa_video_format name;
+    std::uint32_t size;
+    decltype(&libyuv::ARGBCopy) convert;
+};
+constexpr PointFormat point_formats[] = {
+    {SPA_VIDEO_FORMAT_BGRx, 4, libyuv::ARGBCopy},         {SPA_VIDEO_FORMAT_BGRA, 4, libyuv::ARGBCopy},
+    {SPA_VIDEO_FORMAT_RGBx, 4, libyuv::ABGRToARGB},       {SPA_VIDEO_FORMAT_RGBA, 4, libyuv::ABGRToARGB},
+    {SPA_VIDEO_FORMAT_xRGB, 4, libyuv::BGRAToARGB},       {SPA_VIDEO_FORMAT_ARGB, 4, libyuv::BGRAToARGB},
+    {SPA_VIDEO_FORMAT_xBGR, 4, libyuv::RGBAToARGB},       {SPA_VIDEO_FORMAT_ABGR, 4, libyuv::RGBAToARGB},
+    {SPA_VIDEO_FORMAT_BGR, 3, libyuv::RGB24ToARGB},       {SPA_VIDEO_FORMAT_RGB, 3, libyuv::RAWToARGB},
+    {SPA_VIDEO_FORMAT_xRGB_210LE, 4, libyuv::AR30ToARGB}, {SPA_VIDEO_FORMAT_xBGR_210LE, 4, libyuv::AB30ToARGB},
+};
+
+const spa_pod* wanted_formats(spa_pod_builder& builder)
+{
+    spa_pod_frame object, choice;
+    spa_pod_builder_push_object(&builder, &object, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat);
+    spa_pod_builder_add(&builder, SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype,
+                        SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), 0);
+    spa_pod_builder_prop(&builder, SPA_FORMAT_VIDEO_format, 0);
+    spa_pod_builder_push_choice(&builder, &choice, SPA_CHOICE_Enum, 0);
+    spa_pod_builder_id(&builder, point_formats[0].name); // the best one, before all that will do
+    for (const PointFormat& format : point_formats)
+        spa_pod_builder_id(&builder, format.name);
+    spa_pod_builder_pop(&builder, &choice);
+    return static_cast<const spa_pod*>(spa_pod_builder_pop(&builder, &object));
+}
 constexpr std::int64_t longest_pause = 250'000; // microseconds
 
 // Its thread waits meanwhile.
@@ -71,11 +99,7 @@ ScreenPictures::ScreenPictures(const PipeWire& connection, std::uint32_t node, i
     pw_stream_add_listener(stream, &hook, &stream_events, this);
     std::uint8_t space[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(space, sizeof space);
-    const auto* wanted = static_cast<const spa_pod*>(spa_pod_builder_add_object(
-        &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),
-        SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), SPA_FORMAT_VIDEO_format,
-        SPA_POD_CHOICE_ENUM_Id(5, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRA,
-                               SPA_VIDEO_FORMAT_RGBx, SPA_VIDEO_FORMAT_RGBA)));
+    const spa_pod* wanted = wanted_formats(builder);
     // Nothing takes the place of what the user has chosen.
     constexpr auto flags = PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT;
     pw_stream_connect(stream, PW_DIRECTION_INPUT, node, pw_stream_flags(flags), &wanted, 1);
@@ -121,22 +145,22 @@ void ScreenPictures::read()
 // As BGRx. Null for a buffer without a picture.
 Sample ScreenPictures::copied(const spa_buffer& buffer) const
 {
+    const auto* points = std::ranges::find(point_formats, format.format, &PointFormat::name);
     const spa_data& data = buffer.datas[0];
-    const auto [position, size] = part_shown(buffer, format.size);
-    const std::size_t row = std::size_t(size.width) * point_size,
-                      stride = std::max(data.chunk->stride, int(format.size.width * point_size)),
-                      first = data.chunk->offset + position.y * stride + position.x * point_size;
-    const bool is_whole = data.data && data.chunk->size > 0 && !(data.chunk->flags & SPA_CHUNK_FLAG_CORRUPTED);
-    if (!is_whole || first + size.height * stride > data.maxsize + stride - row)
+    if (points == std::end(point_formats) || !data.data || data.chunk->size == 0
+        || data.chunk->flags & SPA_CHUNK_FLAG_CORRUPTED)
         return nullptr;
-    g_autoptr(GstBuffer) copy = gst_buffer_new_allocate(nullptr, row * size.height, nullptr);
+    const auto [position, size] = part_shown(buffer, format.size);
+    const std::size_t row = std::size_t(size.width) * points->size,
+                      stride = std::max(data.chunk->stride, int(format.size.width * points->size)),
+                      first = data.chunk->offset + position.y * stride + position.x * points->size;
+    if (first + size.height * stride > data.maxsize + stride - row)
+        return nullptr;
+    g_autoptr(GstBuffer) copy = gst_buffer_new_allocate(nullptr, std::size_t(4) * size.width * size.height, nullptr);
     GstMapInfo to;
     gst_buffer_map(copy, &to, GST_MAP_WRITE);
-    const bool begins_with_red = format.format == SPA_VIDEO_FORMAT_RGBx || format.format == SPA_VIDEO_FORMAT_RGBA;
-    // Its ARGB is BGRx in memory.
-    (begins_with_red ? libyuv::ABGRToARGB : libyuv::ARGBCopy)(static_cast<const std::uint8_t*>(data.data) + first,
-                                                              int(stride), to.data, int(row), int(size.width),
-                                                              int(size.height));
+    points->convert(static_cast<const std::uint8_t*>(data.data) + first, int(stride), to.data, int(4 * size.width),
+                    int(size.width), int(size.height));
     gst_buffer_unmap(copy, &to);
     g_autoptr(GstCaps) caps = gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING, "BGRx", "width", G_TYPE_INT,
                                                   int(size.width), "height", G_TYPE_INT, int(size.height), nullptr);
