@@ -32,6 +32,8 @@ export const SubscribeAllChannelsRequestSchema = z.object({ subscribe: flag });
 export const KickClientRequestSchema = z.object({
   clientId: positive,
   reasonId: z.union([z.literal(4), z.literal(5)]),
+  /** Where they were seen: out of another channel they aren't thrown. */
+  channelId: filled.optional(),
   reason: text.default(''),
   connectionId: filled.optional(),
 });

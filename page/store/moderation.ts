@@ -71,9 +71,10 @@ export const moderationSlice = {
   },
 
   async confirmKickRequest(reason: string, asked?: Asked): Promise<void> {
-    const { at, channelId: _, ...request } = get().kickRequest!;
+    const { at, channelId, ...request } = get().kickRequest!;
     await orvaneInvoke('connection:kick-client', {
       ...request,
+      ...(request.reasonId === 4 && channelId && { channelId }),
       reason: reason.slice(0, MAX_REASON),
       ...at,
       ...asked,

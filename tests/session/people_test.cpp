@@ -97,6 +97,20 @@ TEST_F(People, WhatWaitsForItsTurnReachesNobodyElse)
         EXPECT_THAT(reached_by(command), IsEmpty());
 }
 
+TEST_F(People, WhoGoesOnWhileAKickWaitsIsNotThrownOutOfTheNextChannel)
+{
+    enter();
+    is_flooded = true;
+    const int kick = rig.begin("connection:kick-client",
+                               {{"clientId", 2}, {"nickname", "Kim"}, {"reasonId", 4}, {"channelId", "ch-1"}});
+    rig.loop.settle();
+    say("notifyclientmoved ctid=2 reasonid=0 clid=2");
+    is_flooded = false;
+    pass(3s);
+    EXPECT_EQ(outcome(kick), "Kim is no longer here");
+    EXPECT_EQ(reached_by("clientkick").size(), 1u);
+}
+
 TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
 {
     enter();

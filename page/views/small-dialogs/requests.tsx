@@ -22,6 +22,8 @@ import { ActionDialog } from '../shared/ActionDialog';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
 
+const named = (name: string, text: string) => [name, text].filter(Boolean).join(': ');
+
 /** What is written about somebody waits for them, also when they or the user have left the server. */
 function usePersonForm<Form extends string | object>(what: string, person: BanRequest, empty: Form) {
   const [place] = useState(() => draftPlaceAt(person.at, what, person.clientUniqueId || person.nickname));
@@ -52,7 +54,7 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       icon="client-poke"
       confirmLabel={t('common.ok')}
       failureText={t('poke.failed')}
-      written={`${nickname}: ${message}`}
+      written={named(nickname, message)}
       isLogged
       act={poke}
       place={place}
@@ -102,7 +104,7 @@ export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
       confirmLabel={fromChannel ? t('context.user.kickChannel') : t('context.user.kickServer')}
       danger
       failureText={t('moderation.kickFailed')}
-      written={`${name}: ${reason}`}
+      written={named(name, reason)}
       isLogged
       act={(asked) => mainStore().confirmKickRequest(reason, asked)}
       obstacle={absence ?? (fromChannel ? departure : undefined)}
@@ -142,7 +144,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       danger
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
-      written={`${nickname}: ${reason}`}
+      written={named(nickname, reason)}
       isLogged={online}
       act={(asked) => mainStore().confirmBanRequest(reason, duration, kinds, asked)}
       place={place}

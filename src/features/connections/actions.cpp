@@ -140,6 +140,21 @@ Task<Reply> move(Ctx ctx, json payload)
                   : carry_out(std::move(ctx), std::move(payload), move_client);
 }
 
+// Out of the channel in which the user saw them, and of no other: they may go on while the command waits.
+Task<Reply> kick(Ctx ctx, json payload)
+{
+    CO_TRY(ctx.connected_tab());
+    link::Command command = CO_TRY(kick_client(*ctx.tab, payload));
+    const session::Person person = session::person_in(*ctx.tab, payload);
+    auto is_there = std::make_shared<bool>(true);
+    command.is_wanted = [tab = ctx.tab.get(), person, seen_in = channel_id(payload, "channelId"), is_there] {
+        const Result<std::int64_t> now = session::client_now(*tab, person);
+        return *is_there = !seen_in || !now || num(tab->clients[*now], "cid") == *seen_in;
+    };
+    CO_TRY(co_await exec(ctx, command));
+    co_return *is_there ? Reply(nullptr) : fail("error.personGone", {{"name", person.nickname}});
+}
+
 Task<Reply> poke(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
@@ -335,7 +350,7 @@ const Commands action_commands = {
     {"connection:join-channel", join_channel},
     {"connection:move-client", move},
     {"connection:move-clients", move_clients},
-    {"connection:kick-client", action<kick_client>},
+    {"connection:kick-client", kick},
     {"connection:poke", poke},
     {"connection:set-own-nickname", rename_self},
     {"connection:set-recording", set_recording},
