@@ -20,7 +20,8 @@ TEST_F(Info, ActionsBecomeOneCommandEachAndAreLoggedOnlyWhenTheyWorked)
         {"send-private-chat-status", R"({"channelId": "pm-uid-kim%2B%3D", "status": "composing"})",
          "clientchatcomposing clid=2"},
         {"send-private-chat-status", R"({"channelId": "pm-9"})", "clientchatclosed clid=9"},
-        {"subscribe-channel", R"({"channelId": "ch-2"})", "channelunsubscribe cid=2", "Unsubscribed from channel ch-2"},
+        {"subscribe-channel", R"({"channelId": "ch-2"})", "channelunsubscribe cid=2",
+         "Unsubscribed from channel Games"},
         {"subscribe-all-channels", R"({"subscribe": true})", "channelsubscribeall", "Subscribed to all channels"},
         {"move-channel", R"({"channelId": "ch-3"})", "channelmove cid=3 cpid=0 order=0"},
     };
