@@ -9,6 +9,7 @@ import { keepAim } from './window/aim';
 import { dropLettersWhileOpening } from './window/opening';
 import { installErrorReporting } from './window/renderer-errors';
 import { keepRepeatsTogether } from './window/repeats';
+import { hasRoute } from './window/windows';
 
 installBridge();
 migrateLegacyKeys();
@@ -19,4 +20,4 @@ keepRepeatsTogether();
 keepAim();
 drawDropDowns();
 installUndo();
-dropLettersWhileOpening();
+if (!hasRoute()) dropLettersWhileOpening();

@@ -6,7 +6,7 @@ const LONGEST_MS = 1000;
 const isLetter = ({ key, code, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key.length === 1 && code !== 'Space' && !ctrlKey && !altKey && !metaKey;
 
-/** Whoever opens a window types on at once. Until it has the keyboard, the letters would be hotkeys here. */
+/** For the main window. Whoever opens another one types on at once. Until it has the keyboard, the letters would be hotkeys here. */
 export function dropLettersWhileOpening(): void {
   let openedAt = -Infinity;
   const onKey = (event: KeyboardEvent) => {
