@@ -103,7 +103,7 @@ function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) 
   const isConfirming = useShownQuestion(({ shown }) => shown !== null);
   const form = useRef<HTMLFormElement>(null);
   useWindowFits(form, isPrompting || isConfirming);
-  // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
+  // What is typed replaces the last address.
   useLayoutEffect(() => (document.activeElement as HTMLInputElement).select?.(), []);
 
   const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
@@ -167,13 +167,7 @@ function ConnectForm({ start, tab }: { start: Start; tab?: ConnectionTabInfo }) 
         }}
       >
         <div className="connect-fields">
-          <TextField
-            {...field('address')}
-            autoFocus
-            placeholder={t('connect.addressPlaceholder')}
-            // On a busy machine the focus is told late: what has been typed by then stays.
-            onFocus={({ target }) => target.value === first.address && target.select()}
-          />
+          <TextField {...field('address')} autoFocus placeholder={t('connect.addressPlaceholder')} />
           <TextField
             {...field('password')}
             autoFocus={tab?.ended?.isPasswordWrong}

@@ -56,18 +56,11 @@ test('the forum profile goes with the active identity, and a refusal keeps the f
   expect(backEnd.windowOperations).toEqual([]);
 });
 
-test('what is typed replaces the last address, and a focus that is told late leaves it alone', async () => {
+test('what is typed replaces the last address', async () => {
   localStorage.setItem('orvane.connect.lastAddress', 'last.example');
   showInEnglish(<ConnectWindow />);
-  const address = await screen.findByLabelText<HTMLInputElement>(ADDRESS);
-  const marksOnFocus = () => {
-    address.setSelectionRange(0, 0);
-    fireEvent.focus(address);
-    return address.selectionEnd! > 0;
-  };
-  expect(marksOnFocus()).toBe(true);
-  await fillIn(ADDRESS, 'voi');
-  expect(marksOnFocus()).toBe(false);
+  const { selectionStart, selectionEnd } = await screen.findByLabelText<HTMLInputElement>(ADDRESS);
+  expect([selectionStart, selectionEnd]).toEqual([0, 'last.example'.length]);
 });
 
 test('in the tab of a lost server it is about that one, as whom one was there', async () => {

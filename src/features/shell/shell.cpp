@@ -27,12 +27,8 @@ Task<> show_unless_hidden(App* app, Later<bool> has_tray)
         co_await sleep(slowest_panel);
         hidden = is_in_tray(*app);
     }
-    if (hidden)
-        co_return;
-    app->set_visible("main", true);
-    // It has opened first, and the main window would cover it.
-    if (app->window("channel-tree"))
-        windows::raise(*app, "channel-tree");
+    if (!hidden)
+        app->set_visible("main", true);
 }
 
 void start(App& app)
