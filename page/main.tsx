@@ -18,7 +18,7 @@ import { refuseLongPastes } from './views/window/long-pastes';
 import { ServerLost } from './views/window/ServerLost';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
-import { closeWithPinnedConnection } from './window/connection';
+import { closeWithPinnedConnection, followServers } from './window/connection';
 import { followDrafts } from './window/drafts';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
@@ -28,6 +28,7 @@ import { hasChannelTree } from './window/windows';
 const route = routeOf();
 watchStorage();
 startAppearance();
+if (route) followServers();
 void Promise.all([viewOf(route), textsLoaded]).then(([View]) => start(View));
 
 function start(View: ComponentType): void {

@@ -42,7 +42,8 @@ function endUnlessUsed(): void {
   useKnown.setState({ snapshot: null, isActing: false });
 }
 
-function follow(): () => void {
+/** In a window that shows one it begins before anything is drawn, so that the view needn't wait. */
+export function followServers(): () => void {
   users++;
   stopFollowing ??= orvaneFollow('connection:on-connections-changed', ['connection:list'], take, () => take(NOWHERE));
   return () => {
@@ -53,7 +54,7 @@ function follow(): () => void {
 
 function act(): () => void {
   useKnown.setState({ isActing: true });
-  return follow();
+  return followServers();
 }
 
 const pinnedIn = (query: URLSearchParams) => query.get('connectionId')?.trim() || null;
@@ -179,7 +180,7 @@ export function useWindowConnection(): WindowConnection {
 
 /** A view begins with it: what is written in a form belongs to a server from the first letter on. */
 export function useKnowsServer(): boolean {
-  useEffect(follow, []);
+  useEffect(followServers, []);
   return useKnown(({ snapshot }) => snapshot !== null);
 }
 
