@@ -29,7 +29,10 @@ const route = routeOf();
 watchStorage();
 startAppearance();
 if (route) followServers();
-void Promise.all([viewOf(route), textsLoaded]).then(([View]) => start(View));
+const view = viewOf(route).catch((error) => (): never => {
+  throw error; // where the page shows it
+});
+void Promise.all([view, textsLoaded]).then(([View]) => start(View));
 
 function start(View: ComponentType): void {
   followDrafts();
