@@ -84,7 +84,7 @@ test('in the tab of a lost server it is about that one, as whom one was there', 
   const standard = () => localStorage.getItem('orvane.settings.profiles.defaultId');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   expect(standard()).toBeNull();
-  await press('Connect');
+  await waitFor(() => expect(screen.getByRole('button', { name: 'Connect' })).toHaveProperty('disabled', false));
   fireEvent.change(screen.getByLabelText('Identity'), { target: { value: 'id-0' } });
   await press('Connect');
   await waitFor(() => expect(standard()).toBe('id-0'));
