@@ -1,7 +1,7 @@
 import '../shared/shared.css';
 import './reports.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { closeWindow, orvaneSend } from '../../bridge';
+import { closeWindow, holdWindowOpen, orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
@@ -23,7 +23,8 @@ interface Props {
 export function ReportForm({ title, ready, missing, privacy, send, children }: Props) {
   useWindow(title);
   const [sent, setSent] = useState('');
-  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const { busy, error, run } = useAction();
+  useEffect(() => (busy ? holdWindowOpen() : undefined), [busy]);
   const submit = () => run(async () => setSent(await send()));
   // The forms are longer than their windows, and it stands at the end.
   const outcome = useRef<HTMLDivElement>(null);
