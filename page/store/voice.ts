@@ -8,7 +8,7 @@ import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, set, tabOf } from './access';
-import { pushLocalEvent } from './event-log';
+import { pushLocalEvent, showToast } from './event-log';
 import { playSound } from './sounds';
 
 const UNTIL_ASKED: VoiceState = {
@@ -105,7 +105,11 @@ export async function refreshVoiceState(expected: Partial<VoiceState> = {}): Pro
 }
 
 async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): Promise<void> {
-  if (!muted && get().away !== false) return refreshVoiceState({ muted: true, pttHeld: false });
+  set({ uiToast: null }); // it may say who heard the user until now
+  if (!muted && get().away !== false) {
+    showToast(t('away.silent'));
+    return refreshVoiceState({ muted: true, pttHeld: false });
+  }
   if (get().voiceState.pushToTalk && !options.playSound) {
     await sendPttHeld(!muted);
     return refreshVoiceState({ pttHeld: !muted });
@@ -133,6 +137,7 @@ async function setAway(
 
 /** Whispers to the target from now on; null ends the whisper that is shown. */
 async function setWhisper(target: WhisperTarget | null): Promise<void> {
+  set({ uiToast: null });
   if (target) await orvaneInvoke('voice:start-whisper', target);
   await (target ? orvaneInvoke('voice:set-whisper-held', true) : orvaneInvoke('voice:stop-whisper'));
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });

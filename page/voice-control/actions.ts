@@ -16,10 +16,10 @@ async function toggleChannelCommander(): Promise<void> {
   await orvaneInvoke('connection:set-own-channel-commander', { enabled, ...here() });
 }
 
-function switchMicrophone(muted: boolean): Promise<void> {
+async function switchMicrophone(muted: boolean): Promise<void> {
+  await mainStore().setMuted(muted, { playSound: true });
   // Only the main window shows it.
   if (muted && hasRoute()) mainStore().showToast(t('tray.tooltip.micMuted'));
-  return mainStore().setMuted(muted, { playSound: true });
 }
 
 const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
