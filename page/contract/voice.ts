@@ -177,7 +177,7 @@ export const voiceCommands = {
   'voice:set-whisper-held': command(flag),
   /** A list's key went down or up. */
   'voice:set-whisper-key': command(z.object({ listId: filled, down: flag })),
-  /** The user may still hold them: what they are saying stays a whisper until they pause. */
+  /** The user may still hold them: nobody hears what they are saying until they end the whisper. */
   'voice:lose-whisper-key': command(none),
   'voice:configure-whisper-holds': command(z.object({ holds: WhisperHoldSchema.array() })),
   'voice:configure-hotkey-actions': command(

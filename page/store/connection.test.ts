@@ -334,10 +334,12 @@ describe('when connected', () => {
 
   test('away keeps the microphone and the speakers off, and without a message says none', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
+    backEnd.answer('voice:get-state', mainStore().voiceState);
     await mainStore().setAway('Lunch');
     await mainStore().toggleMuted();
     await mainStore().toggleDeafened();
-    expect([...backEnd.sent('voice:set-muted'), ...backEnd.sent('voice:set-deafened')]).toEqual([]);
+    expect(backEnd.sent('voice:set-deafened')).toEqual([]);
+    expect(mainStore().uiToast).toBe('Du bist abwesend, also hört dich niemand');
     await mainStore().toggleAway();
     await mainStore().toggleAway();
     expect(backEnd.sent('connection:set-away').slice(1)).toEqual([

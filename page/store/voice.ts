@@ -80,9 +80,10 @@ export function whisperTitle(target: WhisperTarget): string {
 export function whyUnheard(state: MainStore): string {
   const { whisperHeld, whisperTarget } = state.voiceState;
   if (whisperHeld) return whisperTarget && reachesNobody(whisperTarget) ? whisperTitle(whisperTarget) : '';
-  const tab = microphoneTab(state);
-  if (tabOf(state.activeConnectionId)?.microphone === 'waits') return t('log.microphoneWaits');
-  if (!state.voiceState.muted && tab?.state !== 'connected') return t('toolbar.noServer');
+  const shown = tabOf(state.activeConnectionId);
+  if (shown?.microphone === 'waits') return t('log.microphoneWaits');
+  const tab = microphoneTab(state) ?? (state.voiceState.muted ? undefined : shown);
+  if (tab && tab.state !== 'connected') return t('toolbar.noServer', { server: tab.label });
   return tab?.microphone === 'powerless' ? t('toolbar.noTalkPower') : '';
 }
 
@@ -106,17 +107,15 @@ export async function refreshVoiceState(expected: Partial<VoiceState> = {}): Pro
 
 async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): Promise<void> {
   set({ uiToast: null }); // it may say who heard the user until now
-  if (!muted && get().away !== false) {
-    showToast(t('away.silent'));
-    return refreshVoiceState({ muted: true, pttHeld: false });
-  }
   if (get().voiceState.pushToTalk && !options.playSound) {
     await sendPttHeld(!muted);
     return refreshVoiceState({ pttHeld: !muted });
   }
   await orvaneInvoke('voice:set-muted', muted);
-  if (options.playSound) void playSound(muted ? 'microphone.muted' : 'microphone.activated');
   await refreshVoiceState({ muted });
+  // Whoever is away here can only go on speaking elsewhere.
+  if (!muted && get().away !== false && isSilent(get())) showToast(t('away.silent'));
+  else if (options.playSound) void playSound(muted ? 'microphone.muted' : 'microphone.activated');
 }
 
 let newestAway = 0;

@@ -2,7 +2,6 @@
 
 #include "base/payload.hpp"
 #include "session/own_state.hpp"
-#include "session/way_back.hpp"
 
 #include <algorithm>
 
@@ -88,8 +87,7 @@ void turn_to(Directory& directory, std::string id)
 {
     const bool turns = std::exchange(directory.active, id) != id;
     // Nobody hears them now, and whoever switches the microphone on means the server that they look at.
-    if (const TabRef shown = directory.active_tab();
-        turns && directory.preferred.input_muted && shown && shown->connected())
+    if (const TabRef shown = directory.active_tab(); turns && directory.preferred.input_muted && shown && shown->busy())
         directory.microphone = shown->id;
 }
 
@@ -99,8 +97,9 @@ void enter_place(Tab& tab)
     const TabRef before = directory.find(directory.microphone);
     const bool is_shown = directory.active == tab.id;
     // One that comes back, or for which the user has had to wait, takes nobody's place.
-    const bool has_just_been_chosen = is_shown && tab.state == State::Connecting && !leads_back(tab);
-    if (has_just_been_chosen || (!before && tab.connection_count == 0))
+    const bool has_just_been_chosen = is_shown && tab.state == State::Connecting;
+    const bool is_alone = !before && tab.connection_count == 0 && (is_shown || !directory.any_connected());
+    if (has_just_been_chosen || is_alone)
         directory.microphone = tab.id;
     if (tab.input_muted() || (is_shown && (!before || before->id == tab.id)))
         return;
@@ -150,7 +149,7 @@ void audio_changed(Directory& directory)
     const bool is_deafened = shown ? shown->output_muted() : directory.preferred.output_muted;
     voice::AudioView view{
         // Without a server in view it is the switch.
-        .muted = shown && shown->connected() ? shown->input_muted() : is_off || is_deafened,
+        .muted = shown && shown->connected() ? shown->input_muted() && !(whisper && is_heard) : is_off || is_deafened,
         .deafened = is_deafened,
         .mic_elsewhere = place && place != shown && !place->input_muted(),
         .whisper = view_of_whisper(directory),

@@ -25,14 +25,11 @@ WayBack way_back(Tab& tab)
     return way;
 }
 
-bool leads_back(Tab& tab)
-{
-    return tab.busy() && tab.part<WayBack>().params.address == tab.address;
-}
-
 std::string server_before(Tab& tab)
 {
-    return tab.connection_count > 0 || leads_back(tab) ? "" : tab.part<WayBack>().server;
+    const WayBack& way = tab.part<WayBack>();
+    const bool is_under_way = tab.busy() && way.params.address == tab.address;
+    return tab.connection_count > 0 || is_under_way ? "" : way.server;
 }
 
 void go_back(Tab& tab)

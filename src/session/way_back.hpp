@@ -23,8 +23,6 @@ WayBack way_back(Tab& tab);
 // The server that can be gone back to, since the tab's own hasn't let the user in, or not yet; "" for none.
 std::string server_before(Tab& tab);
 
-// Whether the tab is on that way.
-bool leads_back(Tab& tab);
 // Leads the tab there.
 void go_back(Tab& tab);
 

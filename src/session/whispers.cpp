@@ -218,7 +218,10 @@ voice::WhisperView view_of_whisper(const Directory& directory)
     const Wish* wish = newest_whisper(directory);
     if (!wish || !wish->is_shown())
         return {.target = directory.whispers.chosen.record};
-    const protocol::WhisperTargets targets = targets_of(*wish);
+    // Where the user is away, or has switched the speakers off, the microphone is closed.
+    const TabRef tab = wish->tab.lock();
+    const protocol::WhisperTargets targets =
+        tab && tab->output_muted() ? protocol::WhisperTargets() : targets_of(*wish);
     json target = wish->record;
     target["clientIds"] = targets.clients;
     target["channelIds"] = targets.channels;

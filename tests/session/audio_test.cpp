@@ -120,7 +120,7 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     EXPECT_EQ(speak(), "1");
 
     // A tab that is used again starts open, so the others close.
-    connect();
+    connect({{"newTab", true}});
     EXPECT_TRUE(two->input_muted());
     EXPECT_EQ(speak(), "2");
 }
@@ -136,6 +136,14 @@ TEST_F(Microphone, StaysWhereItIsUntilTheUserMeansOthers)
     directory.set_active(one->id);
     press("M");
     EXPECT_EQ(speak(), "0");
+    press("m");
+    two->state = session::State::Reconnecting; // it is back before they speak
+    directory.set_active(two->id);
+    two->state = session::State::Connected;
+    press("M");
+    EXPECT_EQ(speak(), "1");
+    directory.set_active(one->id);
+    press("M");
 
     auto notices = [&] { return std::size(rig.events("voice:on-notice")); };
     rig.lines.clear();
@@ -184,27 +192,6 @@ TEST_F(Microphone, IsPowerlessWhereTheUserMayNotTalk)
     for (const auto& [needed, shown] : {std::pair(10, "powerless"), {0, "on"}}) {
         say(fmt::format("notifychanneledited cid=1 channel_needed_talk_power={}", needed));
         EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["microphone"], shown);
-    }
-}
-
-// From a server that hasn't let them in, or keeps silent.
-TEST_F(Microphone, WhoGoesBackSpeaksToTheSamePeople)
-{
-    for (const auto& [speaks_here, waits] : {std::pair(true, true), {true, false}, {false, true}, {false, false}}) {
-        const TabRef one = connect();
-        second_tab();
-        const std::size_t second = rig.connections.size() - 1;
-        directory.set_active(one->id);
-        if (speaks_here)
-            press("M");
-        dial({{"address", "three.example"}});
-        if (!waits)
-            std::exchange(*rig.server().listener, {}).on_end(verbatim("no answer"));
-        rig.loop.settle();
-        rig.get("connection:go-back");
-        accept();
-        EXPECT_EQ(speak(), std::to_string(speaks_here ? rig.connections.size() - 1 : second));
-        directory.close_all();
     }
 }
 

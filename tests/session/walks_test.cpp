@@ -150,9 +150,7 @@ struct ThreeServers : testing::Test, World {
         const TabRef shown = directory.active_tab();
         if (is_off || !shown || !shown->connected() || shown->output_muted() || !heard.empty())
             return;
-        // Who whispers where they had switched the speakers off was told so when they began.
-        const Wish* whisper = session::newest_whisper(directory);
-        const bool reads_of_whisper = whisper && (whisper->listeners.empty() || whisper->tab.lock()->output_muted());
+        const bool reads_of_whisper = view.whisper.is_held && view.whisper.target["clientIds"].empty();
         const bool reads_why = std::ranges::any_of(directory.tabs, [&](const TabRef& it) {
             const std::string_view microphone = session::microphone_of(*it);
             return microphone == "on" ? !it->connected() : microphone == "waits" && it == shown;

@@ -202,9 +202,9 @@ TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)
     // While it is lost nobody hears them, and those in view can.
     tab->state = session::State::Reconnecting;
     session::audio_changed(rig.app->directory);
-    EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nYour microphone is on for Home"));
+    EXPECT_THAT(text(tray(), "tooltip"), testing::EndsWith("\nNobody hears you: not connected to Home"));
     EXPECT_EQ(tray()["menu"][4]["label"], "Disconnect (Work)");
-    EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone (Work)");
+    EXPECT_EQ(tray()["menu"][6]["label"], "Unmute microphone");
     person("tray", {{"item", "tray:mic"}});
     EXPECT_EQ(rig.app->directory.transmit, "two");
     session::begin_whisper(rig.app->directory, {.asker = "menu", .tab = tab, .record = {{"nickname", "Kim"}}});

@@ -211,7 +211,7 @@ test('a microphone that is missing, or that nobody may hear, does not look open'
   ] as const) {
     const connections = [{ ...CONNECTED.connections[0], state, microphone }];
     act(() => useMainStore.setState({ connections, voiceState: { ...voiceState, muted } }));
-    screen.getByText(t(why));
+    screen.getByText(t(why, { server: 'One' }));
     expect(document.querySelector('.client-activate_microphone')).toBeNull();
   }
 });

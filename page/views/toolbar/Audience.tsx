@@ -19,8 +19,7 @@ export function Audience() {
   const fault = useDeviceFault('input');
   const isMuted = useMainStore(isSilent) && !why;
   if (!whisperHeld || !target) {
-    const key = elsewhere?.state === 'connected' ? 'toolbar.heardElsewhere' : 'toolbar.micOnElsewhere';
-    const text = why || (elsewhere && !fault && t(key, { server: elsewhere.label }));
+    const text = why || (elsewhere && !fault && t('toolbar.heardElsewhere', { server: elsewhere.label }));
     return text && <span className="toolbar-elsewhere yorn-ellipsis">{text}</span>;
   }
   const hasKey = Boolean(target.listId);

@@ -21,7 +21,7 @@ beforeEach(() => {
   render(<WhisperHistory />, { wrapper: I18nProvider });
 });
 
-test('whoever whispers is answered on that server, which comes to the front', async () => {
+test('whoever whispers is answered on that server', async () => {
   whispers('b', 4, 'Cleo');
   fireEvent.click(screen.getByText('Cleo'));
   await waitFor(() =>
@@ -29,7 +29,6 @@ test('whoever whispers is answered on that server, which comes to the front', as
       { connectionId: 'b', visit: 2, people: [{ clientId: 4, clientUniqueId: 'uid-Cleo' }] },
     ]),
   );
-  expect(backEnd.sent('connection:set-active')).toMatchObject([{ connectionId: 'b' }]);
 });
 
 test('the newest comes first, but no name moves away under the pointer', () => {

@@ -15,7 +15,7 @@ import {
   type Whisperer,
   useWhisperHistory,
 } from '../../services/whisper/history';
-import { mainStore, useMainStore } from '../../store';
+import { useMainStore } from '../../store';
 import { titleOn } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { playSound } from '../../store/sounds';
@@ -34,12 +34,8 @@ function followWhisperers(noted: () => void): () => void {
   });
 }
 
-/** On their server, which comes to the front: while the user looks at another one, a whisper pauses. */
-async function whisperBack({ lastAt: _, connectionId, visit, ...person }: Whisperer): Promise<void> {
-  const { activeConnectionId, setActiveConnection } = mainStore();
-  if (connectionId && connectionId !== activeConnectionId) await setActiveConnection(connectionId);
-  await whisperTo(whisperTargetOf(person, { connectionId, visit }));
-}
+const whisperBack = ({ lastAt: _, connectionId, visit, ...person }: Whisperer) =>
+  whisperTo(whisperTargetOf(person, { connectionId, visit }));
 
 function ageText(lastAt: number): string {
   const seconds = Math.max(0, Math.floor((Date.now() - lastAt) / 1000));

@@ -25,6 +25,7 @@ struct View {
     bool connected = false;
     bool away = false;
     bool muted = false;
+    bool has_microphone = false; // there is a server for it
     bool deafened = false;
     bool talking = false;
     bool sharing = false;
@@ -61,13 +62,15 @@ std::string whisper_title(const App& app, const json& target)
 
 std::string audience(const App& app, const json& voice, const TabRef& tab, const TabRef& place)
 {
+    if (app.directory.preferred.input_muted)
+        return "";
     if (boolean(voice, "whisperHeld"))
         return whisper_title(app, voice["whisperTarget"]);
     if (place && microphone_of(*place) == "powerless")
         return app.t("toolbar.noTalkPower");
     if (!place || place == tab || place->input_muted())
         return "";
-    return app.t(place->connected() ? "toolbar.heardElsewhere" : "toolbar.micOnElsewhere",
+    return app.t(place->connected() ? "toolbar.heardElsewhere" : "toolbar.noServer",
                  {{"server", app.directory.title_of(*place)}});
 }
 
@@ -77,12 +80,15 @@ View read_view(App& app)
     const TabRef tab = followed_tab(app.directory), place = app.directory.find(app.directory.microphone);
     const desktop::WindowState* main = app.window("main");
     const std::string server = tab ? app.directory.title_of(*tab) : "";
+    const bool is_muted = boolean(voice, "muted") && !(place && place->connected() && !place->input_muted());
+    auto can_switch = [&](const TabRef& it) { return it->busy() && !(it->away && is_muted); };
     return {.server = server,
             .talk_color = app.part<Tray>().talk_color,
             .locale = app.texts.locale(),
             .connected = tab && tab->busy(),
             .away = tab && tab->away,
-            .muted = boolean(voice, "muted") && !(place && place->connected() && !place->input_muted()),
+            .muted = is_muted,
+            .has_microphone = std::ranges::any_of(app.directory.tabs, can_switch),
             .deafened = boolean(voice, "deafened"),
             .talking = boolean(voice, "talking"),
             .sharing = media::is_sharing(app),
@@ -128,8 +134,7 @@ std::vector<MenuItem> menu_model(const App& app, const View& view)
         item("tray:connect", "tray.connect"),
         item("tray:disconnect", "tray.disconnect", view.connected, view.place),
         separator,
-        item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute",
-             !view.audience.empty() || (view.connected && !(view.away && view.muted)), view.muted ? view.place : ""),
+        item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute", view.has_microphone),
         item("tray:speaker", view.deafened ? "tray.speakerUnmute" : "tray.speakerMute",
              view.connected && !(view.away && view.deafened), view.place),
         item("tray:stop-sharing", "tray.stopSharing", view.sharing),
