@@ -1,6 +1,7 @@
 // Who writes looks at the words and not at the focus. When the field goes away by itself, or something takes the focus
 // from it, the rest of the sentence must do nothing: no hotkey, no talking, no answer to a notice.
 import { documentInUse, isElement } from '../lib/pages';
+import { isOpening } from '../window/opening';
 import { onTold, tell, topic } from '../window/tell';
 
 /** When nobody has typed for so long, whoever wrote has seen what happened. */
@@ -83,7 +84,8 @@ function onClick(): void {
 const WINDOW_LOST = topic<number>('writing-lost-window');
 
 function onWindowLost(): void {
-  if (field && !isCutOff && !hasRested()) tell(WINDOW_LOST, lastStir);
+  // Who has opened the next one means it.
+  if (field && !isCutOff && !hasRested() && !isOpening()) tell(WINDOW_LOST, lastStir);
   field = null;
 }
 

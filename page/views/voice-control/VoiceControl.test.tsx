@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { orvaneInvoke } from '../../bridge';
 import { I18nProvider } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { addPage } from '../../lib/pages';
@@ -164,12 +165,20 @@ describe('after a text field went away by itself', () => {
     expect(type('Enter')).toBe(true);
   });
 
-  test('the same holds in the window to which the keys go next', async () => {
+  test('the same holds in the window to which the keys go next, unless its user has opened that', async () => {
     const other = new BroadcastChannel('orvane.windows');
     onTestFinished(() => other.close());
-    const told = new Promise<MessageEvent>((resolve) => (other.onmessage = resolve));
+    const heard: MessageEvent[] = [];
+    other.onmessage = (message) => heard.push(message);
+    await orvaneInvoke('app:open-connect-window');
     fireEvent.blur(window);
-    const { data } = await told;
+    await settled();
+    expect(heard).toEqual([]);
+    fireEvent.focus(window);
+    type('h');
+    fireEvent.blur(window);
+    await vi.waitFor(() => expect(heard).toHaveLength(1));
+    const [{ data }] = heard;
     written.blur();
     type('m');
     await settled();
