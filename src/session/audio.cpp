@@ -57,6 +57,8 @@ void route_uplink(Directory& directory, const TabRef& sender)
 
 void set_muted(Directory& directory, bool muted)
 {
+    if (!muted)
+        end_unheard_whispers(directory);
     const TabRef shown = directory.active_tab();
     PreferredAudio choice = directory.preferred;
     // Who was silent for a cough goes on speaking to the same people. Who isn't silent means those whom they look at.

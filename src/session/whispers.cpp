@@ -151,6 +151,13 @@ void end_whisper(Directory& directory, std::string_view asker)
         notify(directory, directory.texts.t("log.whisperOver"));
 }
 
+void end_unheard_whispers(Directory& directory)
+{
+    std::erase_if(directory.whispers.wishes, [](const Wish& wish) {
+        return wish.is_users_own && wish.listeners.empty() && wish.window.empty();
+    });
+}
+
 void lose_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_lost)
 {
     bool is_news = false;

@@ -51,6 +51,8 @@ void begin_whisper(Directory& directory, Wish wish);
 void await_whisper(Directory& directory, std::string asker);
 // By the hand or the word of whoever asked. Those who heard the user before hear them again.
 void end_whisper(Directory& directory, std::string_view asker);
+// Whoever switches the microphone on is to be heard: what reaches nobody, and has no key that is down, is over.
+void end_unheard_whispers(Directory& directory);
 // Its key or its page is gone: half a sentence must not become open speech.
 void lose_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_lost);
 void set_whisper_lists(Directory& directory, WhisperLists lists);

@@ -209,6 +209,20 @@ TEST_F(Whispers, OfSomebodyWhoLeavesInTheSameLineInWhichAnotherComesReachNobody)
     EXPECT_THAT(seen("voice:on-whisper-error", "code"), ElementsAre("nobody_left"));
 }
 
+TEST_F(Whispers, WhoseKeyWasLostEndWithTheNextMicrophoneThatIsSwitchedOn)
+{
+    const std::optional<People> all = heard();
+    key("team", true);
+    rig.get("voice:lose-whisper-key");
+    rig.get("voice:set-muted", true);
+    EXPECT_EQ(heard(), std::nullopt);
+    rig.get("voice:set-muted", false);
+    EXPECT_EQ(heard(), all);
+    key("dan", true); // who isn't there
+    rig.get("voice:set-muted", false);
+    EXPECT_EQ(heard(), std::nullopt);
+}
+
 TEST_F(Whispers, ReachWhoeverIsBackBeforeTheServerHasMissedThem)
 {
     whisper_to("ann");
