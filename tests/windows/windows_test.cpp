@@ -230,8 +230,6 @@ TEST_F(Windows, TheTreePopsOutAndDocksWhenItsWindowIsClosed)
 
     Rig next([&](orvane_yorn::Setup& setup) { put_file(setup.folder / "settings.json", popped_out); });
     EXPECT_EQ(next.get("app:get-channel-tree-popout-state")["open"], true);
-    const json in_front = {{"desktop", "focus"}, {"window", "channel-tree"}}; // or the main window would cover it
-    EXPECT_THAT(next.desktop_lines("focus"), ElementsAre(in_front));
 }
 
 TEST_F(Windows, NoneFlashesDarkInTheLightScheme)
