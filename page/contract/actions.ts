@@ -39,7 +39,8 @@ export const KickClientRequestSchema = z.object({
 });
 
 export const BanClientRequestSchema = z.object({
-  clientId: positive,
+  /** 0 for somebody of whom only the unique id is known. */
+  clientId: count,
   reason: text.default(''),
   durationSeconds: count.default(0),
   connectionId: filled.optional(),

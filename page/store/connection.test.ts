@@ -283,7 +283,7 @@ describe('when connected', () => {
   test('what a ban could not go by is told', async () => {
     mainStore().openBanRequest({ at: here(), clientId: 2, nickname: 'Kim' });
     backEnd.answer('connection:ban-client', { banned: ['uid'], missing: ['ip', 'hwid'] });
-    await mainStore().confirmBanRequest('', 0);
+    await mainStore().confirmBanRequest('', 0, { uid: true, ip: true, hwid: true, name: false });
     expect(mainStore().eventLog[0].text).toMatch(/Kim.*IP.*Hardware/);
   });
 

@@ -81,27 +81,23 @@ export const moderationSlice = {
     });
   },
 
-  async confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds, asked?: Asked): Promise<void> {
-    const { clientId, clientUniqueId, nickname, at } = get().banRequest!;
+  async confirmBanRequest(reason: string, durationSeconds: number, kinds: BanKinds, asked?: Asked): Promise<void> {
+    const { clientId = 0, clientUniqueId, nickname, at } = get().banRequest!;
+    if (!clientId && !clientUniqueId) throw new Error(t('event.banNoUniqueId'));
     const ban = {
+      ...{ clientId, clientUniqueId, nickname },
       reason: reason.slice(0, MAX_REASON),
       durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
+      ...{ banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name },
       ...at,
       ...asked,
     };
-    const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
-    if (clientId && clientId > 0) {
-      const whole = { clientId, clientUniqueId, nickname, ...ban, ...flags };
-      const answer = await sparingOwnAddress(
-        (more) => orvaneInvoke('connection:ban-client', { ...whole, ...more }),
-        t('moderation.ownAddress', { name: nickname }),
-        serverLeft(),
-      );
-      tellMissing(nickname, answer.missing);
-      return;
-    }
-    if (!clientUniqueId) throw new Error(t('event.banNoUniqueId'));
-    await orvaneInvoke('connection:add-ban', { uid: clientUniqueId, ...ban });
+    const answer = await sparingOwnAddress(
+      (more) => orvaneInvoke('connection:ban-client', { ...ban, ...more }),
+      t('moderation.ownAddress', { name: nickname }),
+      serverLeft(),
+    );
+    tellMissing(nickname, answer.missing);
   },
 };
 

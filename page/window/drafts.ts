@@ -193,7 +193,7 @@ function asideAt({ place, set }: Form) {
 
 /**
  * The server has what is written there, so it waits no longer; only the form that has sent it goes on showing it. The
- * answer is to be told whether the server took it. Else it waits again, unless another form has been opened there.
+ * answer is to be told whether the server took it. Else it waits again, beside what has been opened there since.
  */
 export function handOver(place: string): (isTaken: boolean) => void {
   if (!drafts.has(place)) return () => {};
@@ -205,7 +205,8 @@ export function handOver(place: string): (isTaken: boolean) => void {
   return (isTaken) => {
     goOnShowing(undefined);
     const isOpenAnew = [...shown].some((form) => form.place === place && !senders.includes(form));
-    if (isTaken || isOpenAnew || drafts.has(place)) tellOfChange();
+    if (isTaken) tellOfChange();
+    else if (isOpenAnew || drafts.has(place)) offerBeside(place, draft, over);
     else keepDraft(place, draft, over);
   };
 }

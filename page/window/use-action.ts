@@ -55,8 +55,8 @@ interface Options {
  * closed is no error. What fails after its view has gone is told in the log.
  *
  * A form's action names the form, by what it is given, in each call that changes something on a server. So `letGo` takes
- * back what the server hasn't got. Once it `isSent`, closing the form only closes it, and the log tells how it has
- * ended. What was written at `place` counts as sent from then on.
+ * back what the server hasn't got, and so does a form that goes by itself. Once it `isSent`, closing the form only closes
+ * it, and the log tells how it has ended. What was written at `place` counts as sent from then on.
  * With `holdsWindow` the same goes for the window, so close that after `run`, not within.
  * A control that loses the focus because `busy` disables it gets it back.
  */
@@ -65,7 +65,7 @@ export function useAction(firstError = '', options: Options = {}) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(firstError);
   const errand = useErrand(place);
-  const { asked, isSent, follow, isLetGo } = errand;
+  const { asked, isSent, now, follow } = errand;
   const waiting = useRef<(() => void)[]>();
   const isShown = useRef(false);
   const page = useContext(PageDocument);
@@ -107,8 +107,9 @@ export function useAction(firstError = '', options: Options = {}) {
         isDone = (await action(asked)) !== false;
         if (!isDone)
           tell(t('common.unsavedChanges')); // its question has gone with the view
-        else if (isLetGo() && !isLogged) tell(t('adminTools.saved'), 'info');
+        else if (now.current.isLeft && now.current.isSent && !isLogged) tell(t('adminTools.saved'), 'info');
       } catch (failure) {
+        if (isTakenBackError(failure) && now.current.isLeft) tell(t('common.notSentYet'), 'info');
         if (isImportCancelledError(failure) || isTakenBackError(failure)) return false;
         const text = errorText(failure) || failureText;
         setError(text);
@@ -124,7 +125,7 @@ export function useAction(firstError = '', options: Options = {}) {
       }
       return isDone;
     },
-    [asked, follow, isLetGo, holdsWindow, about, isLogged, page],
+    [asked, now, follow, holdsWindow, about, isLogged, page],
   );
   const run = useCallback(
     (action: (asked: Asked) => Promise<unknown>, failureText = ''): Promise<boolean> => {
@@ -135,7 +136,7 @@ export function useAction(firstError = '', options: Options = {}) {
     },
     [begin],
   );
-  /** For its end: closes the window or the form, unless that has been closed or opened anew meanwhile. */
+  /** For its end: closes or changes the window or the form, unless that has been closed or opened anew meanwhile. */
   const leave = useCallback(async (close: () => unknown = leaveWindow) => {
     if (isShown.current) await close();
   }, []);

@@ -301,6 +301,11 @@ TEST_F(Admin, WhoHasGoneOutOfSightIsThrownOutToo)
                 ElementsAre("clientgetids cluid=kim+=", "clientinfo clid=12",
                             "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5", "banadd ip=1.1.1.1 time=0"));
 
+    // Nor need their number be known.
+    const json uid = {{"clientId", 0}, {"clientUniqueId", "kim+="}, {"banIp", false}, {"banHwid", false}};
+    EXPECT_EQ(rig.get("connection:ban-client", uid)["banned"], json::parse(R"(["uid"])"));
+    EXPECT_THAT(all_sent(), testing::Contains("banclient clid=12 time=0"));
+
     // A server that doesn't tell: the ban stands, and nobody says that they are out.
     outcomes["clientgetids"] = R"(id=2568 msg=insufficient\sclient\spermissions)";
     outcomes["clientgetuidfromclid"] = outcomes["clientgetids"];

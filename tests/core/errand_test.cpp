@@ -69,6 +69,22 @@ TEST_F(Errands, CannotBeTakenBackOnceTheServerHasThem)
     EXPECT_FALSE(rig.finish(other));
 }
 
+TEST_F(Errands, HoldForTheNeededPowersOfAChannelToo)
+{
+    rig.server().on_command = [this](const codec::ParsedCommand& command) {
+        rig.server().answer(command, {}, flooding);
+    };
+    const int edit =
+        rig.begin("connection:edit-channel",
+                  {{"channelId", "ch-1"}, {"neededPowers", {{"join", 5}, {"modify", 7}}}, {"errand", "window"}});
+    pass(1s);
+    EXPECT_EQ(rig.get("app:take-back", "window"), true);
+    EXPECT_EQ(rig.finish(edit).error().words, "taken-back");
+    rig.server().lines.clear();
+    pass(40s);
+    EXPECT_TRUE(rig.server().asked("channeladdperm").empty());
+}
+
 TEST_F(Errands, HoldForWhatIsSaidOfTheUserToo)
 {
     rig.server().on_command = [this](const codec::ParsedCommand& command) {

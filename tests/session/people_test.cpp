@@ -143,7 +143,7 @@ TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
     EXPECT_THAT(reached_by("clientkick"), ElementsAre("2", "9"));
 }
 
-TEST_F(People, WhoHasOnlyGoneOutOfSightIsPoked)
+TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAndKickedFromTheServer)
 {
     connect();
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
@@ -154,6 +154,11 @@ TEST_F(People, WhoHasOnlyGoneOutOfSightIsPoked)
     say("notifyclientleftview cfid=1 ctid=9 reasonid=0 clid=2");
     rig.get("connection:poke", {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"message", "psst"}});
     EXPECT_THAT(reached_by("clientpoke"), ElementsAre("2"));
+    json kick = {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}, {"reasonId", 5}};
+    rig.get("connection:kick-client", kick);
+    kick.update({{"reasonId", 4}, {"channelId", "ch-1"}});
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here"); // perhaps in another channel
+    EXPECT_THAT(reached_by("clientkick"), ElementsAre("2"));
 }
 
 TEST_F(People, ANumberThatWasToldBeforeAPauseIsAskedForAgain)

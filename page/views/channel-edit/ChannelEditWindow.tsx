@@ -89,7 +89,7 @@ function ChannelEditor() {
   const save = () =>
     run(async (asked) => {
       if (!name) throw new Error(t('channelEdit.nameRequired'));
-      return isNew ? create(channel, asked) : change(channel, asked);
+      return isNew ? create(channel, asked) : change(channel, asked, leave);
     });
 
   async function apply() {

@@ -102,8 +102,12 @@ export async function create(
   }
 }
 
-/** False when the user would rather keep what somebody else has written. */
-export async function change(channel: Channel, asked: Asked): Promise<boolean> {
+/** False when the user would rather keep what somebody else has written. `end` is for a form that still shows. */
+export async function change(
+  channel: Channel,
+  asked: Asked,
+  end: (take: () => void) => Promise<void>,
+): Promise<boolean> {
   const { draft, channelId, meant, name } = channel;
   const { call, left } = channel.loaded.connection;
   const sent = draft.changes;
@@ -124,6 +128,6 @@ export async function change(channel: Channel, asked: Asked): Promise<boolean> {
   }
   await call('connection:edit-channel', { channelId, ...record, ...asked });
   meant.current = record.name ?? meant.current;
-  draft.saved(sent);
+  await end(() => draft.saved(sent));
   return true;
 }

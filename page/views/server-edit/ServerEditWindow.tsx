@@ -128,7 +128,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
       if (!(await mayReplace(sent))) return false;
       const changes = { ...others, ...(password && { virtualserver_password: password }) };
       await call('connection:edit-server', { ...changes, ...asked });
-      draft.saved(sent);
+      await leave(() => draft.saved(sent));
       return true;
     });
 

@@ -50,6 +50,24 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await screen.findByText('Unknown (#7)');
 });
 
+test('an answer that comes late changes nothing in the window that was opened since', async () => {
+  const answer = lateAnswer();
+  backEnd.answer('connection:edit-server', answer.ask);
+  const first = showWindow(<ServerEditWindow />);
+  await fillIn('Server name', 'Hall');
+  await press('OK');
+  await waitFor(() => expect(backEnd.sent('connection:edit-server')).toHaveLength(1));
+  const { errand } = backEnd.calls.findLast(({ channel }) => channel === 'connection:edit-server')!.payload as Asked;
+  act(() => backEnd.emit('app:on-errand-sent', { errand, isSent: true }));
+  first.unmount();
+  backEnd.answer('connection:get-editable-server-properties', { virtualserver_name: 'Hall' });
+  showWindow(<ServerEditWindow />);
+  await screen.findByDisplayValue('Hall');
+  await fillIn('Password', 'secret');
+  await act(async () => answer.give(null));
+  expect(screen.getByLabelText<HTMLInputElement>('Server name').value).toBe('Hall');
+});
+
 test('a number that is none has to be put right before another tab shows', async () => {
   showWindow(<ServerEditWindow />);
   await userEvent.type(await screen.findByLabelText('Maximum clients'), '{Control>}a{/Control}-5');

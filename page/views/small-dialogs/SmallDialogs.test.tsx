@@ -151,6 +151,29 @@ test('what has gone out meanwhile cannot be cancelled, only closed', async () =>
 });
 
 test.each([
+  ['waits when its dialog goes by itself', async () => act(() => dropRequests())],
+  [
+    'is refused for its pace once its dialog is closed',
+    async ({ tell }: { tell(isSent: boolean): void }) => {
+      tell(true);
+      await user.keyboard('{Escape}');
+      await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+      tell(false);
+    },
+  ],
+])('a poke that %s is taken back and told, and waits in the next dialog', async (_, happen) => {
+  const poke = await pokeSlowly('wake up');
+  backEnd.answer('app:take-back', () => {
+    poke.give(Promise.reject(new Error('taken-back')));
+    return true;
+  });
+  await happen(poke);
+  await waitFor(() => expect(mainStore().eventLog[0].text).toMatch(/^Poke: Kim: wake up — Not sent yet/));
+  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+  expect([written(), screen.queryByText(/^Not sent yet/) !== null]).toEqual(['wake up', true]);
+});
+
+test.each([
   ['taken', null, 'You poked Kim: wake up', ''],
   ['refused', new Error('no right'), 'Poke: Kim: wake up — no right', 'wake up'],
 ])('a poke that is %s late is told by name, and leaves alone what was opened since', async (_, failure, end, kept) => {
@@ -165,6 +188,7 @@ test.each([
   await user.keyboard('ond');
   expect(written()).toBe('the second');
   expect(mainStore().eventLog[0].text).toBe(end);
+  expect(screen.queryByText('Not sent: “wake up”') !== null).toBe(failure !== null);
 
   await user.keyboard('{Escape}');
   const next = await pokeSlowly('wake up');
@@ -186,7 +210,10 @@ test('a ban goes out with the kinds that are ticked and permitted, or by unique 
   act(() => mainStore().openBanRequest({ at: here(), clientUniqueId: 'gone', nickname: 'Sam' }));
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '60' } });
   await click('Ban');
-  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);
+  expect(backEnd.sent('connection:ban-client').at(-1)).toMatchObject({
+    ...{ clientId: 0, clientUniqueId: 'gone', durationSeconds: 60 },
+    ...{ banUid: true, banIp: false, banHwid: false, banName: false },
+  });
 });
 
 test('a duration that is no number bans nobody, and certainly not for ever', async () => {
@@ -198,12 +225,12 @@ test('a duration that is no number bans nobody, and certainly not for ever', asy
   fireEvent.change(duration, { target: { value: '' } });
   fireEvent.blur(duration);
   await click('Ban');
-  expect(backEnd.sent('connection:add-ban')).toEqual([]);
+  expect(backEnd.sent('connection:ban-client')).toEqual([]);
   expect(screen.getByText('Only digits are understood here')).toBeTruthy();
   Reflect.deleteProperty(duration, 'validity');
   await user.click(screen.getByText('1 hour'));
   await click('Ban');
-  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 3600 }]);
+  expect(backEnd.sent('connection:ban-client')).toMatchObject([{ clientUniqueId: 'gone', durationSeconds: 3600 }]);
 });
 
 test('a ban keeps its person and all that was chosen when they leave meanwhile', async () => {

@@ -31,12 +31,6 @@ function usePersonForm<Form extends string | object>(what: string, person: BanRe
   return [form, setForm, place] as const;
 }
 
-/** Says that they have left the server; nothing while they are there. */
-function useAbsence(person: BanRequest): string | undefined {
-  const isGone = useMainStore(({ tree }) => tree.length > 0 && !findPerson(tree, person));
-  return isGone ? t('moderation.gone', { name: person.nickname }) : undefined;
-}
-
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { nickname } = person;
   const [message, setMessage, place] = usePersonForm<string>('poke', { at, ...person }, '');
@@ -94,7 +88,6 @@ function useDeparture(person: ClientTarget, channelId?: string | null): string |
 export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
   const { nickname: name } = person;
   const [reason, setReason, place] = usePersonForm<string>('kick', person, '');
-  const absence = useAbsence(person);
   const departure = useDeparture(person, channelId);
   const fromChannel = reasonId === 4;
   return (
@@ -107,7 +100,7 @@ export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
       written={named(name, reason)}
       isLogged
       act={(asked) => mainStore().confirmKickRequest(reason, asked)}
-      obstacle={absence ?? (fromChannel ? departure : undefined)}
+      obstacle={fromChannel ? departure : undefined}
       place={place}
       onClose={mainStore().clearKickRequest}
     >
@@ -120,6 +113,7 @@ export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
 }
 
 const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
+const ONLY_UID: BanKinds = { uid: true, ip: false, hwid: false, name: false };
 const NEW_BAN = { reason: '', duration: 0, uid: true, ip: true, hwid: true, name: false };
 
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
@@ -127,8 +121,9 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const [form, setForm, place] = usePersonForm('ban', person, NEW_BAN);
   const { reason, duration } = form;
   const allowed = allowedBanOptions(useOwnPermissions());
-  const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, form[kind] && allowed[kind]])) as BanKinds;
   const online = clientId > 0;
+  const ticked = Object.fromEntries(BAN_KINDS.map((kind) => [kind, form[kind] && allowed[kind]])) as BanKinds;
+  const kinds = online ? ticked : ONLY_UID;
   const labels = {
     uid: t('moderation.banKind.uid'),
     ip: t('moderation.banKind.ip'),
@@ -142,10 +137,10 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       icon="client-ban_client"
       confirmLabel={t('context.user.ban')}
       danger
-      ready={!online || Object.values(kinds).includes(true)}
+      ready={Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       written={named(nickname, reason)}
-      isLogged={online}
+      isLogged
       act={(asked) => mainStore().confirmBanRequest(reason, duration, kinds, asked)}
       place={place}
       onClose={mainStore().clearBanRequest}

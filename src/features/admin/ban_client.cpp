@@ -160,7 +160,8 @@ Task<Reply> throw_out(Ctx ctx, Ban ban, bool is_seen)
 
 Task<Reply> ban_client(Ctx ctx, json payload)
 {
-    const std::int64_t id = CO_TRY(positive(payload, "clientId"));
+    if (text(payload, "clientUniqueId").empty())
+        CO_TRY(positive(payload, "clientId"));
     const Kinds kinds = chosen_kinds(payload);
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
         co_return fail("error.banKindNeeded");
@@ -177,7 +178,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
 
     const Traits traits = co_await find_traits(ctx, client, kinds);
     for (const auto& [kind, value] : traits)
-        if (kind == "ip" && id != ctx.tab->own_client_id)
+        if (kind == "ip" && ban.person.client_id != ctx.tab->own_client_id)
             CO_TRY(co_await spare_user(ctx, payload, value));
     if (!kinds.uid && std::ranges::all_of(traits, [](const auto& trait) { return trait.second.empty(); }))
         co_return fail("error.banNothingKnown");
@@ -193,7 +194,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     if (kinds.uid)
         outcome.banned.insert(outcome.banned.begin(), "uid");
     if (!outcome.banned.empty())
-        ctx.tab->log(told(ctx, id, client, outcome.banned));
+        ctx.tab->log(told(ctx, ban.person.client_id, client, outcome.banned));
     if (outcome.refusal)
         co_return fail("error.banFailed", {{"kind", join(outcome.refused, ", ")}, {"error", *outcome.refusal}},
                        outcome.refusal->id);

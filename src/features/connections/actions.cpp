@@ -140,12 +140,18 @@ Task<Reply> move(Ctx ctx, json payload)
                   : carry_out(std::move(ctx), std::move(payload), move_client);
 }
 
-// Out of the channel in which the user saw them, and of no other: they may go on while the command waits.
+// Out of the server wherever they are, but out of no other channel than the one in which the user saw them: they may go
+// on while the command waits.
 Task<Reply> kick(Ctx ctx, json payload)
 {
     CO_TRY(ctx.connected_tab());
     link::Command command = CO_TRY(kick_client(*ctx.tab, payload));
     const session::Person person = session::person_in(*ctx.tab, payload);
+    if (integer(payload, "reasonId") == session::reason::server_kick)
+        co_return co_await session::reach(ctx.tab, person, [&](session::Person whom) {
+            command.parameters.front() = {"clid", whom};
+            return exec(ctx, command);
+        });
     auto is_there = std::make_shared<bool>(true);
     command.is_wanted = [tab = ctx.tab.get(), person, seen_in = channel_id(payload, "channelId"), is_there] {
         const Result<std::int64_t> now = session::client_now(*tab, person);

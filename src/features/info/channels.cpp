@@ -1,4 +1,5 @@
 #include "base/text.hpp"
+#include "features/errand.hpp"
 #include "features/info/commands.hpp"
 #include "features/info/model/channel.hpp"
 #include "features/info/model/moves.hpp"
@@ -38,7 +39,7 @@ Task<json> fetch_powers(TabRef tab, std::int64_t channel_id)
 }
 
 // One at a time; a refused one doesn't stop the others.
-Task<Reply> store_powers(TabRef tab, std::int64_t channel_id, json powers)
+Task<Reply> store_powers(Ctx ctx, std::int64_t channel_id, json powers)
 {
     constexpr std::size_t most_named = 4;
     std::vector<std::string> failures;
@@ -46,15 +47,17 @@ Task<Reply> store_powers(TabRef tab, std::int64_t channel_id, json powers)
         if (!member(powers, key).is_number())
             continue;
         const std::int64_t value = *integer(powers, key);
-        const Result<Rows> answer = co_await tab->ask(change("channeladdperm",
-                                                             {{"cid", channel_id},
-                                                              {"permsid", permission},
-                                                              {"permvalue", value},
-                                                              {"permnegated", "0"},
-                                                              {"permskip", "0"}}));
+        const Result<Rows> answer = co_await ctx.ask(change("channeladdperm",
+                                                            {{"cid", channel_id},
+                                                             {"permsid", permission},
+                                                             {"permvalue", value},
+                                                             {"permnegated", "0"},
+                                                             {"permskip", "0"}}));
+        if (!answer && ctx.errand && ctx.errand->is_taken_back())
+            co_return fail(answer.error());
         if (answer)
-            tab->part<TabInfo>()
-                .needed_powers.try_emplace(channel_id, known_powers(*tab, channel_id))
+            ctx.tab->part<TabInfo>()
+                .needed_powers.try_emplace(channel_id, known_powers(*ctx.tab, channel_id))
                 .first->second[key] = value;
         else if (failures.size() < most_named)
             failures.push_back(fmt::format("{}: {}", permission, i18n::plain(answer.error(), "de")));
@@ -132,7 +135,7 @@ Task<Reply> edit_channel(Ctx ctx, json payload)
             co_return edited;
     }
     take_edit(*ctx.tab, id, properties);
-    if (Reply stored = co_await store_powers(ctx.tab, id, member(payload, "neededPowers")); !stored)
+    if (Reply stored = co_await store_powers(ctx, id, member(payload, "neededPowers")); !stored)
         co_return stored;
     ctx.tab->queue_sound("channel.edited.self");
     ctx.tab->log(ctx.tab->t("event.channelSaved"));
@@ -158,7 +161,7 @@ Task<Reply> create_channel(Ctx ctx, json payload)
     const std::int64_t id = created_channel(answer);
     if (id == 0 && !powers.empty())
         co_return fail("error.powersIncomplete", {{"error", Error{"error.newChannelNotNamed"}}});
-    co_return co_await store_powers(ctx.tab, id, powers);
+    co_return co_await store_powers(ctx, id, powers);
 }
 
 Task<Reply> move_channel(Ctx ctx, json payload)
