@@ -61,7 +61,9 @@ function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null)
   );
 }
 
-async function changeDescription({ node, at, gone }: Subject, info: UserInfo | null) {
+async function changeDescription({ node, at }: Subject, info: UserInfo | null) {
+  // Also when they leave: what is typed on would go to the chat.
+  const signal = serverLeft();
   const initialValue = info?.description ?? '';
   const person = personOf(node, 'infoPanel.description');
   await prompt({
@@ -70,13 +72,13 @@ async function changeDescription({ node, at, gone }: Subject, info: UserInfo | n
     initialValue,
     allowEmpty: true,
     place: draftPlaceAt(at, 'client-description', person.clientUniqueId || person.nickname),
-    signal: gone,
+    signal,
     about: person.nickname,
     async send(description, asked) {
       if (description === initialValue) return true;
       const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
       const isSame = now?.uniqueId === person.clientUniqueId;
-      if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return false;
+      if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, signal))) return false;
       return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at, ...asked });
     },
   });
