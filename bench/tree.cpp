@@ -88,7 +88,7 @@ struct Core {
         };
         app = std::make_unique<App>(std::move(setup));
         app->start();
-        tab = app->directory.open_tab({.address = "big.example"}, "tab", "Big", false);
+        tab = app->directory.open_tab({.address = "big.example"}, "tab", "Big");
         server->on_command = [this](const auto& command) { server->answer(command); };
     }
 

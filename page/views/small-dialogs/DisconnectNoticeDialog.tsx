@@ -21,6 +21,7 @@ export function DisconnectNoticeDialog({
 }: DisconnectNotice & { connectionId?: string }) {
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const tab = useMainStore((state) => state.connections.find(({ id }) => id === connectionId));
+  const isTrying = reconnecting && tab?.state !== 'connected';
   const { busy: leaving, run } = useAction();
   // Whoever is writing goes on, and the next space that they type must not dismiss what nobody has read.
   const [leavesFocus] = useState(isWriting);
@@ -39,7 +40,7 @@ export function DisconnectNoticeDialog({
       onClose={close}
       footer={
         <>
-          {reconnecting && (
+          {isTrying && (
             <Button disabled={leaving} onClick={() => run(() => disconnect(connectionId).catch(pushError))}>
               {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
             </Button>
@@ -57,7 +58,7 @@ export function DisconnectNoticeDialog({
         </strong>
       )}
       <p className={wrapping(message)}>{message}</p>
-      {reconnecting && <Notice>{t('disconnectNotice.reconnectHint')}</Notice>}
+      {isTrying && <Notice>{t('disconnectNotice.reconnectHint')}</Notice>}
     </Modal>
   );
 }
