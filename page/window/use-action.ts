@@ -42,6 +42,8 @@ interface Options {
   isToBeSeen?: boolean;
   /** For the log, behind the window's name. */
   about?: string;
+  /** The form has a "Cancel" of its own, so who closes the window hears that it wasn't sent. */
+  isPart?: boolean;
   /** The log tells of its success anyway. */
   isLogged?: boolean;
   /** Where what is written in the form is kept. */
@@ -61,7 +63,7 @@ interface Options {
  * A control that loses the focus because `busy` disables it gets it back.
  */
 export function useAction(firstError = '', options: Options = {}) {
-  const { holdsWindow, isToBeSeen, about, isLogged, place = '' } = options;
+  const { holdsWindow, isToBeSeen, isPart, about, isLogged, place = '' } = options;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(firstError);
   const errand = useErrand(place);
@@ -87,7 +89,13 @@ export function useAction(firstError = '', options: Options = {}) {
   const begin = useCallback(
     async (action: (asked: Asked) => Promise<unknown>, failureText: string): Promise<boolean> => {
       const name = [useWholeTitle.getState(), about].filter(Boolean).join(': ') || document.title;
-      const mayClose = async () => !isAsking() && (await newest.current()) && endBehind();
+      const say = (text: string, level: 'info' | 'error' = 'error') =>
+        dispatchEvent(new CustomEvent(OUTCOME, { detail: { text: `${name} — ${text}`, level } }));
+      const mayClose = async () => {
+        if (isAsking() || !(await newest.current())) return false;
+        if (isPart && !now.current.isSent) say(t('common.unsavedChanges'));
+        return endBehind();
+      };
       const letWindowGo = holdsWindow ? holdWindowOpen(mayClose) : () => {};
       if (waiting.current) {
         await new Promise<void>((turn) => waiting.current!.push(turn));
@@ -97,10 +105,7 @@ export function useAction(firstError = '', options: Options = {}) {
         setBusy(true);
         setError('');
       }
-      const tell = (text: string, level: 'info' | 'error' = 'error') => {
-        if (!isShown.current || isEnding)
-          dispatchEvent(new CustomEvent(OUTCOME, { detail: { text: `${name} — ${text}`, level } }));
-      };
+      const tell: typeof say = (...news) => (!isShown.current || isEnding) && say(...news);
       const end = follow();
       let isDone = false;
       try {
@@ -125,7 +130,7 @@ export function useAction(firstError = '', options: Options = {}) {
       }
       return isDone;
     },
-    [asked, now, follow, holdsWindow, about, isLogged, page],
+    [asked, now, follow, holdsWindow, isPart, about, isLogged, page],
   );
   const run = useCallback(
     (action: (asked: Asked) => Promise<unknown>, failureText = ''): Promise<boolean> => {

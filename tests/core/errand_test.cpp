@@ -85,6 +85,16 @@ TEST_F(Errands, HoldForTheNeededPowersOfAChannelToo)
     EXPECT_TRUE(rig.server().asked("channeladdperm").empty());
 }
 
+TEST_F(Errands, BeginWithWhatChangesSomething)
+{
+    rig.server().on_command = {};
+    rig.begin("connection:edit-ban", {{"banId", 7}, {"ip", "1.2.3.4"}, {"errand", "form"}});
+    pass(1s);
+    EXPECT_EQ(rig.server().asked("banlist").size(), 1u);
+    EXPECT_TRUE(told().empty());
+    EXPECT_EQ(rig.get("app:take-back", "form"), true);
+}
+
 TEST_F(Errands, HoldForWhatIsSaidOfTheUserToo)
 {
     rig.server().on_command = [this](const codec::ParsedCommand& command) {

@@ -25,6 +25,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const [form, setForm] = useForm(place, stored);
   const { busy, isSent, error, run, letGo, leave } = useAction('', {
     holdsWindow: true,
+    isPart: true,
     about: RULES.map((rule) => form[rule]).join(' '),
     place,
   });

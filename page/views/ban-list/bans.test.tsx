@@ -1,10 +1,12 @@
 import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
+import { closeWindow } from '../../bridge';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled, tabs } from '../../testing/server';
 import { fillIn, press, showWindow } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
+import { OUTCOME } from '../../window/use-action';
 import BanListWindow from './BanListWindow';
 
 const BANS = [
@@ -51,6 +53,22 @@ test('an edit that the server confirms late leaves the form alone that was opene
   await fillIn('Reason', 'half');
   await act(async () => answer.give(null));
   expect([heading(), screen.getByLabelText<HTMLTextAreaElement>('Reason').value]).toEqual(['Edit ban #3', 'half']);
+});
+
+test('who closes the window before the server has an edit is told that it was not saved', async () => {
+  const told: string[] = [];
+  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail.text), { once: true });
+  await open();
+  const answer = lateAnswer();
+  backEnd.answer('connection:edit-ban', answer.ask);
+  await userEvent.dblClick(screen.getByText('Kim'));
+  await press('Save');
+  await act(async () => {
+    void closeWindow();
+    answer.give(Promise.reject(new Error('taken-back')));
+    await settled();
+  });
+  expect(told).toEqual([expect.stringMatching(/Kim.* — Unsaved changes$/)]);
 });
 
 test('an emptied form bans nobody, and the reason that failed is kept', async () => {

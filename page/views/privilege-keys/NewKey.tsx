@@ -22,6 +22,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   const [{ groupId, description }, setForm] = useForm(place, { groupId: first.current ?? 0, description: '' });
   const { busy, isSent, error, run, letGo, leave } = useAction('', {
     holdsWindow: true,
+    isPart: true,
     isLogged: true,
     about: description,
     place,

@@ -15,7 +15,11 @@ interface NewLoginProps {
 
 export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
   // The password is shown only once.
-  const { busy, isSent, error, run, letGo, leave } = useAction('', { holdsWindow: true, isToBeSeen: true });
+  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+    holdsWindow: true,
+    isPart: true,
+    isToBeSeen: true,
+  });
   const [typed, setTyped] = useState('');
   const username = typed.trim();
 
