@@ -53,6 +53,8 @@ export const CreatePermissionGroupSchema = z.object({
   name: filled,
   type: integer.min(0).max(2).default(1),
   templateGroupId: count.optional(),
+  /** That is the template's name. */
+  seen,
 });
 
 export const DeletePermissionGroupSchema = z.object({ target: PermissionGroupTargetSchema, groupId: positive, seen });
@@ -72,6 +74,7 @@ export const CopyPermissionValuesSchema = z.object({
   targetGroupId: positive,
   /** That is the target's name. */
   seen,
+  sourceSeen: seen,
 });
 
 export const PermissionGroupsChangedSchema = z.object({

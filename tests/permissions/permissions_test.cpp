@@ -63,6 +63,11 @@ TEST_F(Permissions, AGroupThatHasGotTheNumberOfTheOneThatWasMeantStays)
     const json trial = {{"target", "server"}, {"groupId", 6}, {"seen", "Trial"}};
     EXPECT_THAT(rig.error_of("permissions:delete-group", trial), HasSubstr("“Moderators”"));
     EXPECT_TRUE(rig.server().asked("servergroupdel").empty());
+    const json copy = {{"target", "server"}, {"sourceGroupId", 6}, {"sourceSeen", "Trial"}, {"targetGroupId", 7}};
+    EXPECT_THAT(rig.error_of("permissions:copy-values", copy), HasSubstr("“Moderators”"));
+    const json from = {{"target", "server"}, {"name", "New"}, {"templateGroupId", 6}, {"seen", "Trial"}};
+    EXPECT_THAT(rig.error_of("permissions:create-group", from), HasSubstr("“Moderators”"));
+    EXPECT_TRUE(rig.server().asked("servergroupcopy").empty());
 }
 
 TEST_F(Permissions, NothingIsSentThatLacksWhatItNeeds)

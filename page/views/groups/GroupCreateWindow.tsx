@@ -29,7 +29,10 @@ export default function GroupCreateWindow() {
         target,
         name: name.trim(),
         type: TYPES[type],
-        ...(templateGroupId > 0 && { templateGroupId }),
+        ...(templateGroupId > 0 && {
+          templateGroupId,
+          seen: groups.data?.find(({ id }) => id === templateGroupId)?.name,
+        }),
         ...asked,
       });
     });

@@ -47,7 +47,7 @@ test('a new channel group may begin with the permissions of another one', async 
   await waitFor(() =>
     expect(backEnd.sent('permissions:create-group')).toEqual([
       { ...asked, type: 1 },
-      { ...asked, type: 0, templateGroupId: 7 },
+      { ...asked, type: 0, templateGroupId: 7, seen: 'Group 7' },
     ]),
   );
 });

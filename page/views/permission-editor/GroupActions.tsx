@@ -67,7 +67,10 @@ export function GroupActions({ of }: { of: Subject }) {
           signal={left}
           onClose={() => setCopied(undefined)}
           onCopy={({ id: targetGroupId, name: seen }, asked) =>
-            call('permissions:copy-values', { target, sourceGroupId: source.id, targetGroupId, seen, ...asked })
+            call('permissions:copy-values', {
+              ...{ target, sourceGroupId: source.id, sourceSeen: source.name, targetGroupId, seen },
+              ...asked,
+            })
           }
         />
       )}

@@ -118,7 +118,7 @@ test('a copy asks first and goes to nobody but the group that was chosen, and af
   expect(backEnd.sent('permissions:copy-values')).toEqual([]);
   await press('Replace');
   expect(backEnd.sent('permissions:copy-values')).toMatchObject([
-    { sourceGroupId: 9, targetGroupId: 8, seen: 'Friends' },
+    { sourceGroupId: 9, sourceSeen: 'Guests', targetGroupId: 8, seen: 'Friends' },
   ]);
   await press('Delete the group');
   await press('Delete');

@@ -190,6 +190,8 @@ Task<Reply> create_group(Ctx ctx, json payload)
     Wanted group{.family = CO_TRY(family_of(payload)), .id = integer(payload, "templateGroupId").value_or(0)};
     group.name = CO_TRY(group_name(payload));
     group.type = CO_TRY(group_type(payload));
+    CO_TRY(ctx.connected_tab());
+    CO_TRY(co_await is_still_group(ctx.tab, payload, group.family, group.id));
     co_return co_await make_group(ctx, group, "create", "error.groupNotLoadedAfterCreate");
 }
 

@@ -124,6 +124,10 @@ Task<Reply> copy_values(Ctx ctx, json payload)
         co_return fail("error.sameGroup");
     CO_TRY(ctx.connected_tab());
     CO_TRY(co_await is_still_group(ctx.tab, payload, family, target));
+    if (payload.contains("sourceSeen")) {
+        const json seen = {{"seen", payload["sourceSeen"]}};
+        CO_TRY(co_await is_still_group(ctx.tab, seen, family, source));
+    }
     const std::string& id = family->id;
     co_return co_await exec(ctx, {family->stem + "copy", {{"s" + id, source}, {"t" + id, target}}});
 }
