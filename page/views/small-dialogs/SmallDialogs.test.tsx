@@ -8,7 +8,7 @@ import { mainStore } from '../../store';
 import { here } from '../../store/access';
 import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
-import { channel, client, homeTree, lateAnswer, serverTree, startConnected } from '../../testing/server';
+import { channel, client, homeTree, lateAnswer, serverTree, startConnected, tabs } from '../../testing/server';
 import { askForOwnNickname } from '../../menus/client-actions';
 import { ConfirmHost } from '../../ui/confirm';
 import { prompt } from '../../window/prompt';
@@ -268,8 +268,17 @@ test('cancelling the volume brings back the one it began with, also after a rese
   expect(backEnd.sent('voice:set-client-local-audio').map((sent: any) => sent.volume)).toEqual([5, 200, 100, 5]);
 });
 
-test('cancelling a reconnection closes the tab that it is about', async () => {
+test('cancelling a reconnection closes the tab that it is about, unless that is back', async () => {
+  const become = (state: 'reconnecting' | 'connected') => {
+    const { connections, ...more } = tabs('a');
+    const now = { ...more, connections: connections.map((tab) => ({ ...tab, state })) };
+    act(() => backEnd.emit('connection:on-connections-changed', now));
+  };
+  become('reconnecting');
   act(() => backEnd.emit('connection:on-disconnect-notice', { connectionId: 'b', title: 'Lost', reconnecting: true }));
+  become('connected');
+  expect(screen.queryByText('Cancel reconnection')).toBeNull();
+  become('reconnecting');
   await act(async () => fireEvent.click(screen.getByText('Cancel reconnection')));
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'b' }]);
 });
