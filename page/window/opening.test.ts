@@ -21,5 +21,8 @@ test('letters that are meant for a new window do nothing here, then or later', a
   await orvaneInvoke('app:open-connect-window');
   window.dispatchEvent(new Event('focus'));
   type('e');
-  expect(heard).toBe('a de');
+  await orvaneInvoke('app:open-connect-window');
+  window.dispatchEvent(new Event('mousedown'));
+  type('f');
+  expect(heard).toBe('a def');
 });

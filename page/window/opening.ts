@@ -8,7 +8,8 @@ const isLetter = ({ key, code, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
 
 let openedAt = -Infinity;
 window.addEventListener(OPENS, () => (openedAt = performance.now()));
-window.addEventListener('focus', () => (openedAt = -Infinity)); // so the new one has had the keyboard
+// So the new one has had the keyboard, or this one is meant again.
+for (const sign of ['focus', 'mousedown']) window.addEventListener(sign, () => (openedAt = -Infinity), true);
 
 /** Whether the user has just opened another window from here, which is to get the keyboard. */
 export const isOpening = () => performance.now() - openedAt < LONGEST_MS;
