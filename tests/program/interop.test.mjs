@@ -136,10 +136,10 @@ test('another peer connection sees what the program shares, and is seen and hear
   await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {
     const resets = async () => (await server.heard()).filter((it) => it.startsWith('rtcsessionreset')).length;
     const before = await resets(); // a busy machine may have brought one about
+    const { frames } = chromium.seen.videos[SCREEN];
     network.cut('chromium');
     await until(async () => (await resets()) > before, 'a new session', 15_000);
-    await until(() => !chromium.seen.videos[SCREEN], 'an empty page');
-    await until(() => chromium.seen.videos[SCREEN], 'the screen again');
+    await until(() => chromium.seen.videos[SCREEN]?.frames < frames, 'the screen anew');
     await movesOn(SCREEN);
     network.cut('program');
     await ann.program.sees('Your broadcasts were stopped');
