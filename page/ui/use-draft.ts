@@ -37,6 +37,7 @@ export function useDraft<Fields extends object>(
         const before = known.current;
         const now = before && { ...before, ...only(sent, (name) => !isSecret(name)) };
         setBaseline(now);
+        // Emptied first: what is left begins anew, in the place of what stands there now.
         let later: Typed<Fields> = {};
         setTyped((typed) => {
           later = {

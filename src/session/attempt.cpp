@@ -74,7 +74,7 @@ void become_connected(Tab& tab)
     tab.cues_quiet_until = Loop::here().now() + quiet_after_entering;
     ++tab.connection_count;
     // Nothing leads back any more to the server that the user has left for this one, or to what was said there.
-    const link::ConnectParams& left = tab.part<WayBack>().params;
+    const link::ConnectParams left = std::exchange(tab.part<WayBack>(), {}).params;
     tab.directory.conversations.erase({left.address, left.identity_id});
     const std::string given_name = own_name(tab);
     tab.part<GivenName>() = {given_name};

@@ -8,6 +8,8 @@
 namespace orvane_yorn::video {
 namespace {
 
+constexpr std::int64_t longest_pause = 250'000; // microseconds
+
 // How the bytes of a point may lie in memory, and what makes BGRx of them, which libyuv calls ARGB.
 struct PointFormat {
     spa_video_format name;
@@ -37,7 +39,6 @@ const spa_pod* wanted_formats(spa_pod_builder& builder)
     spa_pod_builder_pop(&builder, &choice);
     return static_cast<const spa_pod*>(spa_pod_builder_pop(&builder, &object));
 }
-constexpr std::int64_t longest_pause = 250'000; // microseconds
 
 // Its thread waits meanwhile.
 struct Turn {

@@ -13,8 +13,9 @@ export function ConnectionTabs() {
   const connections = useMainStore((state) => state.connections);
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
-  const hearing = useMainStore(microphoneTab);
-  const speaksOpenly = useMainStore(({ voiceState }) => voiceState.talking && !voiceState.whisperHeld);
+  // While the user whispers, nobody else hears them.
+  const hearing = useMainStore((state) => (state.voiceState.whisperHeld ? undefined : microphoneTab(state)));
+  const isTalking = useMainStore((state) => state.voiceState.talking);
   if (connections.length < 2) return null;
 
   function tabOf(tab: ConnectionTabInfo): Tab {
@@ -32,7 +33,7 @@ export function ConnectionTabs() {
           {tab === hearing && (
             <SpriteIcon
               id="client-activate_microphone"
-              className={classes('tab-microphone', speaksOpenly && tab.microphone === 'on' && 'is-heard')}
+              className={classes('tab-microphone', isTalking && tab.microphone === 'on' && 'is-heard')}
               title={t('tabs.microphone')}
             />
           )}

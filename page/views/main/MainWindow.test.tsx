@@ -187,6 +187,8 @@ test('a microphone that is open on another server names it and does not look mut
   expect(button.querySelector('.client-activate_microphone')).toBeTruthy();
   await userEvent.click(button);
   expect(backEnd.sent('voice:set-muted')).toEqual([false]);
+  act(() => useMainStore.setState({ voiceState: { ...voiceState, whisperHeld: true } }));
+  expect(screen.queryByTitle(t('tabs.microphone'))).toBeNull();
 });
 
 test('a microphone that is missing, or that nobody may hear, does not look open', async () => {
