@@ -105,7 +105,13 @@ public:
     void set_colours(bool light, std::string background) override
     {
         loop.post([this, light, background] {
-            g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", gboolean(!light), nullptr);
+            // Every page says it as it begins, and GTK reads its whole theme anew whenever it is set.
+            constexpr const char* prefers_dark = "gtk-application-prefer-dark-theme";
+            GtkSettings* settings = gtk_settings_get_default();
+            gboolean is_dark = false;
+            g_object_get(settings, prefers_dark, &is_dark, nullptr);
+            if (is_dark == gboolean(light))
+                g_object_set(settings, prefers_dark, gboolean(!light), nullptr);
             for (const auto& [label, window] : windows)
                 window->set_common_background(background);
         });
