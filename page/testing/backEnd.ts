@@ -63,6 +63,7 @@ export const madeUpShell: Shell = {
   close: noting('close'),
   destroy: noting('destroy'),
   stands: async () => {},
+  rests: async () => {},
   hold: async () => {},
   minimize: noting('minimize'),
   toggleMaximize: noting('toggleMaximize'),

@@ -2,22 +2,23 @@
 // every view that brought a new one, so the page draws with lists from which the missing families are taken out.
 
 const GENERIC = ['serif', 'sans-serif', 'monospace'];
-const installed = new Map<string, boolean>();
+const installed = new Map(GENERIC.map((family) => [family, true]));
 
-function widthIn(families: string): number {
-  const probe = document.documentElement.appendChild(document.createElement('span'));
+/** They are tried all at once, since the page is laid out for each try. */
+function areInstalled(families: string[]): boolean[] {
+  const unknown = families.filter((family) => !installed.has(family));
+  const probe = document.createElement('div');
   probe.style.cssText = 'position: fixed; white-space: pre; font-size: 14px';
-  probe.style.fontFamily = families;
-  probe.textContent = 'illicit Whim';
-  const { width } = probe.getBoundingClientRect();
+  for (const fontFamily of ['monospace', ...unknown.map((family) => `${family}, monospace`)]) {
+    const words = Object.assign(document.createElement('span'), { textContent: 'illicit Whim' });
+    words.style.fontFamily = fontFamily;
+    probe.append(words);
+  }
+  if (unknown.length > 0) document.documentElement.append(probe);
+  const [fallback, ...widths] = [...probe.children].map((words) => words.getBoundingClientRect().width);
+  unknown.forEach((family, at) => installed.set(family, widths[at] !== fallback));
   probe.remove();
-  return width;
-}
-
-function isInstalled(family: string): boolean {
-  if (GENERIC.includes(family)) return true;
-  if (!installed.has(family)) installed.set(family, widthIn(`${family}, monospace`) !== widthIn('monospace'));
-  return installed.get(family)!;
+  return families.map((family) => installed.get(family)!);
 }
 
 /** The page's own one is for emoji. */
@@ -32,7 +33,7 @@ export function chooseInstalledFonts(...tokens: string[]): void {
       .trim()
       .split(/\s*,\s*/);
     // A theme's own fonts can't be tried before they have loaded.
-    const first = hasForeignFonts() ? 0 : Math.max(0, families.findIndex(isInstalled));
+    const first = hasForeignFonts() ? 0 : Math.max(0, areInstalled(families).indexOf(true));
     root.style.setProperty(`--installed-${token}`, families.slice(first).join(', '));
   }
 }

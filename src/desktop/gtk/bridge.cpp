@@ -30,8 +30,10 @@ void inject(WebKitUserContentManager* manager, const std::string& file, const ch
 
 } // namespace
 
-Bridge::Bridge(Owner given)
+Bridge::Bridge(Owner given, WebKitWebView* view)
     : owner(std::move(given))
+    , view(view)
+    , manager(g_object_ref(webkit_web_view_get_user_content_manager(view)))
 {
     connect(manager, "script-message-received::yorn",
             [this](WebKitUserContentManager*, WebKitJavascriptResult* message) {
@@ -64,7 +66,7 @@ void Bridge::watch_keys(WebKitWebView* view, std::function<void(const json& key)
 
 bool Bridge::shows_page() const
 {
-    const char* address = view ? webkit_web_view_get_uri(view) : nullptr;
+    const char* address = webkit_web_view_get_uri(view);
     return Url::parse(address ? address : "").value_or(Url{}).origin() == page_origin;
 }
 

@@ -21,13 +21,9 @@ public:
         Gate& turns;
     };
 
-    explicit Bridge(Owner owner);
+    Bridge(Owner owner, WebKitWebView* view);
     Bridge(const Bridge&) = delete;
     ~Bridge();
-
-    // For the window's web view.
-    WebKitUserContentManager* content() const { return manager; }
-    void attach(WebKitWebView* shown) { view = shown; }
 
     // Tells of keys that are pressed where pages of others are shown: in this view, or in frames of it and its
     // pop-outs.
@@ -47,8 +43,8 @@ private:
     Later<bool> send_waiting();
 
     Owner owner;
-    Ref<WebKitUserContentManager> manager{webkit_user_content_manager_new()};
-    WebKitWebView* view = nullptr;
+    WebKitWebView* const view;
+    const Ref<WebKitUserContentManager> manager;
     std::set<std::string, std::less<>> channels; // that the page listens to
     Letters waiting;
     std::vector<std::shared_ptr<void>> held_for_waiting;

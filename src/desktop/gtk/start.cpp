@@ -35,6 +35,7 @@ public:
         , surroundings{.player_origin = options.player_origin,
                        .main = [this] { return find("main"); },
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
+                       .page_rests = [this] { views.prepare_for_page(main_view()); },
                        .forget = [this](const std::string& label) { loop.post([gone = windows.extract(label)] {}); },
                        .turns = turns,
                        .notifications = notifications}
@@ -59,11 +60,9 @@ public:
     void open(WindowOptions options) override
     {
         loop.post([this, options] {
-            auto make_view = [&](WebKitUserContentManager* content) {
-                return content ? views.for_page(content, main_view()) : views.for_others(options, surroundings.core);
-            };
-            Window& window = add(options, make_view);
-            window.begin(options);
+            const bool is_ours = view_of(options.label) == View::Page;
+            add(options, is_ours ? views.for_page(main_view()) : views.for_others(options, surroundings.core))
+                .begin(options);
         });
     }
 
@@ -249,15 +248,14 @@ private:
         return answer;
     }
 
-    Window& add(const WindowOptions& options, const Window::MakeView& make_view)
+    Window& add(const WindowOptions& options, Ref<WebKitWebView> view)
     {
-        return *(windows[options.label] = std::make_unique<Window>(options, make_view, surroundings));
+        return *(windows[options.label] = std::make_unique<Window>(options, std::move(view), surroundings));
     }
 
     WebKitWebView* pop_out()
     {
-        auto make_view = [this](WebKitUserContentManager*) { return views.for_popout(main_view()); };
-        Window& window = add(popout_options(++popouts), make_view);
+        Window& window = add(popout_options(++popouts), views.for_popout(main_view()));
         window.begin_as_popout();
         return window.web_view();
     }

@@ -50,6 +50,14 @@ void add_to_web_process(WebKitWebContext* context)
             return webkit_web_context_set_web_extensions_directory(context, (program / folder).c_str());
 }
 
+// For each window that GTK styles, the web view would draw all pages anew in the theme's colour of selections. The page
+// has colours of its own.
+void keep_colours()
+{
+    GtkWidgetClass* views = GTK_WIDGET_CLASS(g_type_class_ref(WEBKIT_TYPE_WEB_VIEW));
+    views->style_updated = GTK_WIDGET_CLASS(g_type_class_ref(GTK_TYPE_CONTAINER))->style_updated;
+}
+
 // Outside a click the page's request would be denied without anybody being asked.
 void grant_notifications(WebKitWebContext* context)
 {
@@ -59,7 +67,7 @@ void grant_notifications(WebKitWebContext* context)
 }
 
 template <typename... Properties>
-WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties... more)
+Ref<WebKitWebView> new_view(const StartOptions& options, bool for_page, Properties... more)
 {
     Ref<WebKitSettings> settings(webkit_settings_new());
     webkit_settings_set_javascript_can_access_clipboard(settings, for_page);
@@ -68,7 +76,7 @@ WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties..
     webkit_settings_set_enable_mock_capture_devices(settings, options.mock_capture_devices);
     auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
     bound_tooltips(view);
-    return view;
+    return Ref<WebKitWebView>(WEBKIT_WEB_VIEW(g_object_ref_sink(view)));
 }
 
 Ref<WebKitWebsitePolicies> with_autoplay()
@@ -121,18 +129,19 @@ Views::Views(const StartOptions& options)
     : options(options)
     , own_context(new_context(kept_in(store::page_storage(options.folder)), own_weighing))
 {
+    keep_colours();
     add_to_web_process(own_context);
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }
 
-WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView* related) const
+Ref<WebKitWebView> Views::new_for_page(WebKitWebView* related) const
 {
     auto make = [&](auto... more) {
-        WebKitWebView* view = new_view(options, true, "user-content-manager", content, "website-policies",
-                                       with_autoplay().get(), more...);
+        const Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
+        Ref<WebKitWebView> view = new_view(options, true, "user-content-manager", content.get(), "website-policies",
+                                           with_autoplay().get(), more...);
         // Workers take pictures from tracks, and make tracks of pictures.
         set_feature(webkit_web_view_get_settings(view), "MediaStreamTrackProcessing", true);
-        adapt_to_videos(view);
         return view;
     };
     if (related)
@@ -140,9 +149,28 @@ WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView*
     return make("web-context", own_context, "is-controlled-by-automation", gboolean(options.automation));
 }
 
-WebKitWebView* Views::for_popout(WebKitWebView* opener) const
+Ref<WebKitWebView> Views::for_page(WebKitWebView* related)
 {
-    WebKitWebView* view = new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
+    Ref<WebKitWebView> view = next_for_page ? std::exchange(next_for_page, {}) : new_for_page(related);
+    adapt_to_videos(view);
+    return view;
+}
+
+void Views::prepare_for_page(WebKitWebView* related)
+{
+    if (next_for_page)
+        return;
+    next_for_page = new_for_page(related);
+    connect(next_for_page, "web-process-terminated", [this](WebKitWebView* view, WebKitWebProcessTerminationReason) {
+        if (view == next_for_page)
+            next_for_page = {};
+    });
+}
+
+Ref<WebKitWebView> Views::for_popout(WebKitWebView* opener) const
+{
+    Ref<WebKitWebView> view =
+        new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
     adapt_to_videos(view);
     return view;
 }
@@ -176,9 +204,9 @@ Ref<WebKitWebContext> Views::context_for(const WindowOptions& window, Listener& 
     return context;
 }
 
-WebKitWebView* Views::for_others(const WindowOptions& window, Listener& core)
+Ref<WebKitWebView> Views::for_others(const WindowOptions& window, Listener& core)
 {
-    WebKitWebView* view = new_view(options, false, "web-context", context_for(window, core).get());
+    Ref<WebKitWebView> view = new_view(options, false, "web-context", context_for(window, core).get());
     if (view_of(window.label) == View::PluginHost)
         slow_down_when_hidden(webkit_web_view_get_settings(view), false);
     return view;

@@ -14,20 +14,24 @@ public:
     WebKitWebContext* page_context() const { return own_context; }
 
     // `related` is a view of the page that exists, if there is one.
-    WebKitWebView* for_page(WebKitUserContentManager* content, WebKitWebView* related) const;
-    WebKitWebView* for_popout(WebKitWebView* opener) const;
+    Ref<WebKitWebView> for_page(WebKitWebView* related);
+    // The web view draws all pages anew whenever it makes another. So the next one is made while nobody waits for it.
+    void prepare_for_page(WebKitWebView* related);
+    Ref<WebKitWebView> for_popout(WebKitWebView* opener) const;
     // For foreign pages, plugins' among them. `core` outlives it.
-    WebKitWebView* for_others(const WindowOptions& window, Listener& core);
+    Ref<WebKitWebView> for_others(const WindowOptions& window, Listener& core);
 
     // A view of the page, or a pop-out of it.
     void adapt_to_videos(WebKitWebView* view) const;
     bool shows_videos = false;
 
 private:
+    Ref<WebKitWebView> new_for_page(WebKitWebView* related) const;
     Ref<WebKitWebContext> context_for(const WindowOptions& window, Listener& core);
 
     const StartOptions options;
     WebKitWebContext* own_context;
+    Ref<WebKitWebView> next_for_page; // blank
     std::map<std::string, Ref<WebKitWebContext>> outside_contexts; // by folder
 };
 

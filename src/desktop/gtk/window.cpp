@@ -31,23 +31,22 @@ std::string page_address(const std::string& route)
 
 } // namespace
 
-Window::Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings)
+Window::Window(const WindowOptions& options, Ref<WebKitWebView> blank, const Surroundings& surroundings)
     : label(options.label)
     , sort(view_of(label))
     , serial(options.serial)
     , fixed(options.fixed)
     , surroundings(surroundings)
     , window(g_object_ref(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
+    , view(std::move(blank))
     , state{options.route, options.title, options.size}
     , least_size(options.resizable ? options.least_size : options.size)
     , own_background(sort == View::PluginHost || sort == View::PluginWindow)
 {
-    if (sort == View::Page)
+    if (sort == View::Page) {
         bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this),
-                                     surroundings.turns});
-    view = Ref<WebKitWebView>(g_object_ref_sink(make_view(bridge ? bridge->content() : nullptr)));
-    if (bridge) {
-        bridge->attach(view);
+                                     surroundings.turns},
+                       view);
         pass_on_dragged_files();
     }
     // A pop-out shares the scripts of the main window.
@@ -127,6 +126,8 @@ void Window::show_with_page()
     patience = nullptr;
     if (std::exchange(shows_with_page, {}) == true)
         set_visible(true);
+    if (!state.visible) // it is painted when it shows
+        surroundings.page_rests();
 }
 
 void Window::begin_as_popout()
@@ -423,6 +424,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         report(CloseRequested);
     else if (operation == "stands")
         show_with_page();
+    else if (operation == "rests")
+        surroundings.page_rests();
     else if (operation == "hold")
         is_held = argument == true;
     else if (operation == "minimize")

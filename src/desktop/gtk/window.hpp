@@ -16,6 +16,8 @@ struct Surroundings {
     std::string player_origin;
     std::function<const Window*()> main; // null when it isn't open
     std::function<WebKitWebView*()> pop_out;
+    // A page has come: there is time for what the next one needs.
+    std::function<void()> page_rests;
     // A window that has been destroyed. What still calls it meanwhile finds it alive.
     std::function<void(const std::string& label)> forget;
     Gate& turns;
@@ -25,10 +27,7 @@ struct Surroundings {
 // One window with its web view.
 class Window {
 public:
-    // Gets the bridge's scripts; null for a window without a bridge.
-    using MakeView = std::function<WebKitWebView*(WebKitUserContentManager*)>;
-
-    Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings);
+    Window(const WindowOptions& options, Ref<WebKitWebView> blank, const Surroundings& surroundings);
     Window(const Window&) = delete;
     ~Window();
 
@@ -99,7 +98,7 @@ private:
     const bool fixed;
     const Surroundings& surroundings;
     const Ref<GtkWindow> window;
-    Ref<WebKitWebView> view;
+    const Ref<WebKitWebView> view;
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     Size least_size;
