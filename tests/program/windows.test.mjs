@@ -359,4 +359,6 @@ test('a page that hangs is ended and replaced, and its server notices nothing', 
   await ann.isConnected();
   await ann.program.sees('Pictures from others stay hidden');
   await ann.program.screenshot('windows-after-a-hang');
+  await ann.program.invoke('app:open-profiles-window');
+  await ann.program.window('profiles');
 });

@@ -19,7 +19,8 @@ export const GLOWS = [
 ].map((glow) => ({ ...glow, key: `orvane.settings.appearance.${glow.setting}` }));
 export type Glow = (typeof GLOWS)[number];
 
-let activeTheme: ActiveTheme | null = null;
+/** Undefined until the program has said which it is. */
+let activeTheme: ActiveTheme | null | undefined;
 
 const colourOf = (glow: Glow) => readText(glow.key)?.trim() || glow.colour;
 
@@ -97,7 +98,7 @@ export function applyAppearance(theme = activeTheme): void {
   style.setProperty('--chat-font-size', `${chatFont}px`);
   style.setProperty('--chat-line-height', `${Math.round(chatFont * 1.35)}px`);
 
-  orvaneInvoke('app:set-color-scheme', { scheme }).catch(() => {});
+  if (theme !== undefined) orvaneInvoke('app:set-color-scheme', { scheme }).catch(() => {});
   orvaneInvoke('app:sync-talk-glow-color', { color: colourOf(GLOWS[0]) }).catch(() => {});
 }
 

@@ -4,21 +4,28 @@
 const GENERIC = ['serif', 'sans-serif', 'monospace'];
 const installed = new Map(GENERIC.map((family) => [family, true]));
 
-/** They are tried all at once, since the page is laid out for each try. */
-function areInstalled(families: string[]): boolean[] {
-  const unknown = families.filter((family) => !installed.has(family));
+/** All at once, since the page is laid out for each try. */
+function tryFamilies(families: string[]): void {
   const probe = document.createElement('div');
   probe.style.cssText = 'position: fixed; white-space: pre; font-size: 14px';
-  for (const fontFamily of ['monospace', ...unknown.map((family) => `${family}, monospace`)]) {
+  for (const fontFamily of ['monospace', ...families.map((family) => `${family}, monospace`)]) {
     const words = Object.assign(document.createElement('span'), { textContent: 'illicit Whim' });
     words.style.fontFamily = fontFamily;
     probe.append(words);
   }
-  if (unknown.length > 0) document.documentElement.append(probe);
+  document.documentElement.append(probe);
   const [fallback, ...widths] = [...probe.children].map((words) => words.getBoundingClientRect().width);
-  unknown.forEach((family, at) => installed.set(family, widths[at] !== fallback));
   probe.remove();
-  return families.map((family) => installed.get(family)!);
+  families.forEach((family, at) => installed.set(family, widths[at] !== fallback));
+}
+
+function firstInstalled(families: string[]): number {
+  const unknown = families.filter((family) => !installed.has(family));
+  if (unknown.length > 0) tryFamilies(unknown);
+  return Math.max(
+    0,
+    families.findIndex((family) => installed.get(family)),
+  );
 }
 
 /** The page's own one is for emoji. */
@@ -33,7 +40,7 @@ export function chooseInstalledFonts(...tokens: string[]): void {
       .trim()
       .split(/\s*,\s*/);
     // A theme's own fonts can't be tried before they have loaded.
-    const first = hasForeignFonts() ? 0 : Math.max(0, areInstalled(families).indexOf(true));
+    const first = hasForeignFonts() ? 0 : firstInstalled(families);
     root.style.setProperty(`--installed-${token}`, families.slice(first).join(', '));
   }
 }

@@ -312,7 +312,7 @@ private:
     Surroundings surroundings;
     std::optional<TrayIcon> tray;
     int popouts = 0;
-    bool is_dark = false, has_page = false;
+    bool is_dark = true, has_page = false;
     std::map<std::string, std::unique_ptr<Window>> windows;
     Tasks tasks;
 };

@@ -126,7 +126,7 @@ void Window::show_with_page()
     patience = nullptr;
     if (std::exchange(shows_with_page, {}) == true)
         set_visible(true);
-    if (!state.visible) // it is painted when it shows
+    if (!state.visible || state.minimized) // it is painted when it shows
         surroundings.page_rests();
 }
 
