@@ -9,8 +9,6 @@ export interface Shell {
   destroy(): Promise<void>;
   /** The page has something to show, so its window may. */
   stands(): Promise<void>;
-  /** It has been painted: the program takes its time for what the next window needs. */
-  rests(): Promise<void>;
   /** While it is held, a close by the desktop (Alt+F4) only sends the event "yorn:close" to this page. */
   hold(held: boolean): Promise<void>;
   minimize(): Promise<void>;

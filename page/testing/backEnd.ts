@@ -63,7 +63,6 @@ export const madeUpShell: Shell = {
   close: noting('close'),
   destroy: noting('destroy'),
   stands: async () => {},
-  rests: async () => {},
   hold: async () => {},
   minimize: noting('minimize'),
   toggleMaximize: noting('toggleMaximize'),

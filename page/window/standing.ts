@@ -5,10 +5,7 @@ let missing = 0;
 function showOnceWhole(): void {
   if (missing > 0) return;
   void window.yornShell?.stands();
-  requestAnimationFrame(() => {
-    performance.mark('window');
-    setTimeout(() => void window.yornShell?.rests());
-  });
+  requestAnimationFrame(() => performance.mark('window'));
 }
 
 /** Mounted together with the window's view and all its code. */

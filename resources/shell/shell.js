@@ -86,7 +86,6 @@ if (location.pathname === '/index.html') {
     close: () => request('window', 'close'),
     destroy: () => request('window', 'destroy'),
     stands: () => request('window', 'stands'),
-    rests: () => request('window', 'rests'),
     hold: (held) => request('window', 'hold', held),
     minimize: () => request('window', 'minimize'),
     toggleMaximize: () => request('window', 'toggle-maximize'),

@@ -314,9 +314,7 @@ export class Program {
     await until(async () => {
       for (const handle of await this.request('GET', '/window/handles')) {
         await this.request('POST', '/window', { handle });
-        // One has no page yet: it stands ready for the next window.
-        const shown = () => location.host !== '' && location.hash.slice(1).split('?')[0];
-        if ((await this.run(shown)) === route) return true;
+        if ((await this.run(() => location.hash.slice(1).split('?')[0])) === route) return true;
       }
     }, `the window "${route}"`);
     await this.mounted();

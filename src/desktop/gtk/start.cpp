@@ -35,7 +35,6 @@ public:
         , surroundings{.player_origin = options.player_origin,
                        .main = [this] { return find("main"); },
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
-                       .page_rests = std::bind_front(&GtkDesktop::prepare, this),
                        .forget = [this](const std::string& label) { loop.post([gone = windows.extract(label)] {}); },
                        .turns = turns,
                        .notifications = notifications}
@@ -104,9 +103,13 @@ public:
     void set_colours(bool light, std::string background) override
     {
         loop.post([this, light, background] {
-            is_dark = !light;
-            if (has_page)
-                follow_scheme();
+            // Every page says it as it begins, and GTK reads its whole theme anew whenever it is set.
+            constexpr const char* prefers_dark = "gtk-application-prefer-dark-theme";
+            GtkSettings* settings = gtk_settings_get_default();
+            gboolean is_dark = false;
+            g_object_get(settings, prefers_dark, &is_dark, nullptr);
+            if (is_dark == gboolean(light))
+                g_object_set(settings, prefers_dark, gboolean(!light), nullptr);
             for (const auto& [label, window] : windows)
                 window->set_common_background(background);
         });
@@ -276,25 +279,6 @@ private:
         });
     }
 
-    // A page has come, and this thread needn't hand out files for one.
-    void prepare()
-    {
-        has_page = true;
-        follow_scheme();
-        views.prepare_for_page(main_view());
-    }
-
-    // Every page tells the scheme as it begins, but GTK reads its whole theme anew whenever it is set.
-    void follow_scheme() const
-    {
-        constexpr const char* prefers_dark = "gtk-application-prefer-dark-theme";
-        GtkSettings* settings = gtk_settings_get_default();
-        gboolean was_dark = false;
-        g_object_get(settings, prefers_dark, &was_dark, nullptr);
-        if (was_dark != gboolean(is_dark))
-            g_object_set(settings, prefers_dark, gboolean(is_dark), nullptr);
-    }
-
     void allow_automation()
     {
         WebKitWebContext* context = views.page_context();
@@ -312,7 +296,6 @@ private:
     Surroundings surroundings;
     std::optional<TrayIcon> tray;
     int popouts = 0;
-    bool is_dark = true, has_page = false;
     std::map<std::string, std::unique_ptr<Window>> windows;
     Tasks tasks;
 };

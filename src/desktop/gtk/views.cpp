@@ -134,7 +134,7 @@ Views::Views(const StartOptions& options)
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }
 
-Ref<WebKitWebView> Views::new_for_page(WebKitWebView* related) const
+Ref<WebKitWebView> Views::for_page(WebKitWebView* related) const
 {
     auto make = [&](auto... more) {
         const Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
@@ -142,29 +142,12 @@ Ref<WebKitWebView> Views::new_for_page(WebKitWebView* related) const
                                            with_autoplay().get(), more...);
         // Workers take pictures from tracks, and make tracks of pictures.
         set_feature(webkit_web_view_get_settings(view), "MediaStreamTrackProcessing", true);
+        adapt_to_videos(view);
         return view;
     };
     if (related)
         return make("related-view", related);
     return make("web-context", own_context, "is-controlled-by-automation", gboolean(options.automation));
-}
-
-Ref<WebKitWebView> Views::for_page(WebKitWebView* related)
-{
-    Ref<WebKitWebView> view = next_for_page ? std::exchange(next_for_page, {}) : new_for_page(related);
-    adapt_to_videos(view);
-    return view;
-}
-
-void Views::prepare_for_page(WebKitWebView* related)
-{
-    if (next_for_page)
-        return;
-    next_for_page = new_for_page(related);
-    connect(next_for_page, "web-process-terminated", [this](WebKitWebView* view, WebKitWebProcessTerminationReason) {
-        if (view == next_for_page)
-            next_for_page = {};
-    });
 }
 
 Ref<WebKitWebView> Views::for_popout(WebKitWebView* opener) const

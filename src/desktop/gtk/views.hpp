@@ -14,9 +14,7 @@ public:
     WebKitWebContext* page_context() const { return own_context; }
 
     // `related` is a view of the page that exists, if there is one.
-    Ref<WebKitWebView> for_page(WebKitWebView* related);
-    // The web view draws all pages anew whenever it makes another. So the next one is made while nobody waits for it.
-    void prepare_for_page(WebKitWebView* related);
+    Ref<WebKitWebView> for_page(WebKitWebView* related) const;
     Ref<WebKitWebView> for_popout(WebKitWebView* opener) const;
     // For foreign pages, plugins' among them. `core` outlives it.
     Ref<WebKitWebView> for_others(const WindowOptions& window, Listener& core);
@@ -26,12 +24,10 @@ public:
     bool shows_videos = false;
 
 private:
-    Ref<WebKitWebView> new_for_page(WebKitWebView* related) const;
     Ref<WebKitWebContext> context_for(const WindowOptions& window, Listener& core);
 
     const StartOptions options;
     WebKitWebContext* own_context;
-    Ref<WebKitWebView> next_for_page; // blank
     std::map<std::string, Ref<WebKitWebContext>> outside_contexts; // by folder
 };
 

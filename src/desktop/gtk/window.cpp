@@ -126,8 +126,6 @@ void Window::show_with_page()
     patience = nullptr;
     if (std::exchange(shows_with_page, {}) == true)
         set_visible(true);
-    if (!state.visible || state.minimized) // it is painted when it shows
-        surroundings.page_rests();
 }
 
 void Window::begin_as_popout()
@@ -424,8 +422,6 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         report(CloseRequested);
     else if (operation == "stands")
         show_with_page();
-    else if (operation == "rests")
-        surroundings.page_rests();
     else if (operation == "hold")
         is_held = argument == true;
     else if (operation == "minimize")

@@ -16,8 +16,6 @@ struct Surroundings {
     std::string player_origin;
     std::function<const Window*()> main; // null when it isn't open
     std::function<WebKitWebView*()> pop_out;
-    // A page has come: there is time for what the next one needs.
-    std::function<void()> page_rests;
     // A window that has been destroyed. What still calls it meanwhile finds it alive.
     std::function<void(const std::string& label)> forget;
     Gate& turns;
