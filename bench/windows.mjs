@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, Desk, Program, sleep, until } from '../tests/program/driver.mjs';
-import { hasKeyboard, noWindowTitled, serve, startPanel, windowTitled } from '../tests/program/screen.mjs';
+import { serve, startPanel, windowTitled } from '../tests/program/screen.mjs';
 import { median, sum } from './support/processes.mjs';
 
 const WINDOWS = 100;
@@ -11,8 +11,7 @@ const FIRST = 50; // caches fill, and what is free in the heap is used up
 const desk = await Desk.start();
 const panel = await startPanel(desk);
 const silentService = await serve({ after() {} }, () => {});
-const env = { ORVANE_YORN_SERVICES: JSON.stringify({ '*': silentService }) };
-let program = await Program.start(desk, { env });
+const program = await Program.start(desk, { env: { ORVANE_YORN_SERVICES: JSON.stringify({ '*': silentService }) } });
 await panel.icon();
 // Falling snow, drawn without a graphics card, would be most of what is measured.
 await program.invoke('app:patch-view-preferences', { showSeasonalEffects: false });
@@ -20,9 +19,10 @@ await program.invoke('app:patch-view-preferences', { showSeasonalEffects: false 
 const megabytes = (pid) =>
   Number(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Anonymous: +(\d+)/m)[1]) / 1024;
 
+const pages = () => desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKit').trim().split('\n');
+
 /** The web view itself keeps some of each window. */
 async function bareViewAfter(windows) {
-  const desk = await Desk.start(); // its windows take the keys
   const process = desk.spawn(join(build, 'yorn-bare-view'), [String(windows)]);
   await until(() => process.output.includes('closed'), 'the last window', 300_000);
   const size = megabytes(process.pid);
@@ -31,47 +31,25 @@ async function bareViewAfter(windows) {
 }
 
 /** Without the pictures of the window that has just closed. */
-async function settledSize(pid) {
+async function settledSize() {
   const sizes = [];
-  for (; sizes.length < 12; await sleep(250)) sizes.push(megabytes(pid));
+  for (; sizes.length < 12; await sleep(250)) sizes.push(megabytes(program.process.pid));
   return Math.min(...sizes);
 }
 
 /** The least that the web processes had meanwhile: they free what is dead in waves, some dozens of windows apart. */
-async function openAndClose(pid, count) {
-  const pages = desk.run('pgrep', '-P', pid, '-f', 'WebKit').trim().split('\n');
+async function openAndClose(count) {
   let least = Infinity;
   for (let index = 0; index < count; index++) {
-    desk.run('xdotool', 'key', 'ctrl+b');
-    await hasKeyboard(desk, 'Bookmarks');
-    await sleep(100);
-    desk.run('xdotool', 'key', 'alt+F4');
-    await noWindowTitled(desk, 'Bookmarks');
-    await hasKeyboard(desk, 'Orvane Yorn');
-    least = Math.min(least, sum(pages.map(megabytes)));
+    const route = ['settings', 'profiles', 'connect'][index % 3];
+    await program.invoke(`app:open-${route}-window`, {});
+    await program.window(route);
+    await program.run(() => void setTimeout(window.yornShell.close, 50));
+    await until(async () => (await program.request('GET', '/window/handles')).length === handles.length);
+    await program.request('POST', '/window', { handle: handles[0] });
+    least = Math.min(least, sum(pages().map(megabytes)));
   }
   return least;
-}
-
-async function measureMemory() {
-  const bareViews = Promise.all([1, 2].map((times) => bareViewAfter(FIRST + times * WINDOWS)));
-  const { pid } = desk.spawn(join(build, 'orvane-yorn'), [], { ORVANE_YORN_DATA: data });
-  await hasKeyboard(desk, 'Orvane Yorn');
-  await sleep(3000);
-  await openAndClose(pid, FIRST);
-  const floor = await openAndClose(pid, WINDOWS);
-  const before = await settledSize(pid);
-  const least = await openAndClose(pid, WINDOWS);
-  const grown = (await settledSize(pid)) - before;
-  const [few, many] = await bareViews;
-  console.log(
-    `the program grows with ${WINDOWS} windows by ${grown.toFixed(1)} MB (floor: ${(many - few).toFixed(1)} MB, ` +
-      `a bare web view; limit: ${(2 * (many - few)).toFixed(1)} MB)`,
-  );
-  console.log(
-    `web processes after ${WINDOWS} more windows: ${least.toFixed(0)} MB ` +
-      `(floor: ${floor.toFixed(0)} MB, limit: ${(floor * 1.5).toFixed(0)} MB)`,
-  );
 }
 
 /** One after another, from the call to the first frame that shows. */
@@ -122,11 +100,23 @@ console.log(
   `from a window's call to its first paint: ${median(times).toFixed(0)} ms, ` +
     `the slowest of ${times.length} ${Math.max(...times).toFixed(0)} ms (limit: 150 ms)`,
 );
-const { data } = program;
-program.kill(); // a driver keeps something of each page
-await program.ended();
-program = await Program.start(desk, { env, data });
-await sleep(3000);
+await program.request('POST', '/window', { handle: handles[0] });
+const bareViews = Promise.all([1, 2].map((times) => bareViewAfter(FIRST + times * WINDOWS)));
+await openAndClose(FIRST);
+const floor = await openAndClose(WINDOWS);
+const before = await settledSize();
+const least = await openAndClose(WINDOWS);
+const grown = (await settledSize()) - before;
+const [few, many] = await bareViews;
+console.log(
+  `the program grows with ${WINDOWS} windows by ${grown.toFixed(1)} MB (floor: ${(many - few).toFixed(1)} MB, ` +
+    `a bare web view; limit: ${(2 * (many - few)).toFixed(1)} MB)`,
+);
+console.log(
+  `web processes after ${WINDOWS} more windows: ${least.toFixed(0)} MB ` +
+    `(floor: ${floor.toFixed(0)} MB, limit: ${(floor * 1.5).toFixed(0)} MB)`,
+);
+
 const undisturbed = await slowestCall();
 panel.kill('SIGSTOP');
 await program.run(() => {
@@ -139,7 +129,4 @@ await sleep(1000);
 console.log(
   `slowest call with a frozen tray, an open dialog and silent services: ${(await slowestCall()).toFixed(0)} ms (floor: ${undisturbed.toFixed(0)} ms, limit: 60 ms)`,
 );
-program.kill();
-await program.ended();
-await measureMemory();
 process.exit();

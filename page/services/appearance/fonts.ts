@@ -2,30 +2,22 @@
 // every view that brought a new one, so the page draws with lists from which the missing families are taken out.
 
 const GENERIC = ['serif', 'sans-serif', 'monospace'];
-const installed = new Map(GENERIC.map((family) => [family, true]));
+const installed = new Map<string, boolean>();
 
-/** All at once, since the page is laid out for each try. */
-function tryFamilies(families: string[]): void {
-  const probe = document.createElement('div');
+function widthIn(families: string): number {
+  const probe = document.documentElement.appendChild(document.createElement('span'));
   probe.style.cssText = 'position: fixed; white-space: pre; font-size: 14px';
-  for (const fontFamily of ['monospace', ...families.map((family) => `${family}, monospace`)]) {
-    const words = Object.assign(document.createElement('span'), { textContent: 'illicit Whim' });
-    words.style.fontFamily = fontFamily;
-    probe.append(words);
-  }
-  document.documentElement.append(probe);
-  const [fallback, ...widths] = [...probe.children].map((words) => words.getBoundingClientRect().width);
+  probe.style.fontFamily = families;
+  probe.textContent = 'illicit Whim';
+  const { width } = probe.getBoundingClientRect();
   probe.remove();
-  families.forEach((family, at) => installed.set(family, widths[at] !== fallback));
+  return width;
 }
 
-function firstInstalled(families: string[]): number {
-  const unknown = families.filter((family) => !installed.has(family));
-  if (unknown.length > 0) tryFamilies(unknown);
-  return Math.max(
-    0,
-    families.findIndex((family) => installed.get(family)),
-  );
+function isInstalled(family: string): boolean {
+  if (GENERIC.includes(family)) return true;
+  if (!installed.has(family)) installed.set(family, widthIn(`${family}, monospace`) !== widthIn('monospace'));
+  return installed.get(family)!;
 }
 
 /** The page's own one is for emoji. */
@@ -40,7 +32,7 @@ export function chooseInstalledFonts(...tokens: string[]): void {
       .trim()
       .split(/\s*,\s*/);
     // A theme's own fonts can't be tried before they have loaded.
-    const first = hasForeignFonts() ? 0 : firstInstalled(families);
+    const first = hasForeignFonts() ? 0 : Math.max(0, families.findIndex(isInstalled));
     root.style.setProperty(`--installed-${token}`, families.slice(first).join(', '));
   }
 }

@@ -50,8 +50,8 @@ void add_to_web_process(WebKitWebContext* context)
             return webkit_web_context_set_web_extensions_directory(context, (program / folder).c_str());
 }
 
-// For each window that GTK styles, the web view would draw all pages anew in the theme's colour of selections. The page
-// has colours of its own.
+// For each window that GTK styles, the web view would draw all pages anew in the theme's accent colour. They have it
+// from the making of each view, and use it for little.
 void keep_colours()
 {
     GtkWidgetClass* views = GTK_WIDGET_CLASS(g_type_class_ref(WEBKIT_TYPE_WEB_VIEW));
@@ -137,9 +137,7 @@ Views::Views(const StartOptions& options)
 Ref<WebKitWebView> Views::for_page(WebKitWebView* related) const
 {
     auto make = [&](auto... more) {
-        const Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
-        Ref<WebKitWebView> view = new_view(options, true, "user-content-manager", content.get(), "website-policies",
-                                           with_autoplay().get(), more...);
+        Ref<WebKitWebView> view = new_view(options, true, "website-policies", with_autoplay().get(), more...);
         // Workers take pictures from tracks, and make tracks of pictures.
         set_feature(webkit_web_view_get_settings(view), "MediaStreamTrackProcessing", true);
         adapt_to_videos(view);
