@@ -81,6 +81,22 @@ test.each([
   },
 );
 
+test.each([
+  ['server-list', 'Search by name'],
+  ['channel-edit?mode=edit&channelId=7&connectionId=a', 'Name'],
+  ['channel-edit?mode=create&parentChannelId=7&connectionId=a', 'Name'],
+])('%s: whoever opens it types on at once', async (hash, field) => {
+  answerAsServer();
+  backEnd.answer('connection:get-channel-edit-details', { name: 'Hall', topic: '', siblings: [] });
+  location.hash = hash;
+  await settled();
+  onTestFinished(() => void (location.hash = ''));
+  const View = await viewOf(routeOf());
+  showInEnglish(<View />);
+  await act(settled);
+  expect(screen.getAllByLabelText(field)).toContain(document.activeElement);
+});
+
 test("another server's files begin at the top, also for a channel with the same id", async () => {
   answerAsServer();
   backEnd.answer('connection:list-channel-files', [{ name: 'docs', type: 'directory', size: 0, path: '/' }]);

@@ -6,6 +6,7 @@ import { channelLabel } from '../../services/tree/nodes';
 import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
+import { useShownWhen } from '../../window/standing';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -104,6 +105,7 @@ function ChannelEditor() {
   const waits = !loaded.data;
   // What is typed while it saves is kept, so only what is not known yet is closed.
   const isOpen = channel.isKnown && !(waits && tab === 'permissions');
+  useShownWhen(channel.isKnown || !loaded.loading);
   return (
     <WindowLayout
       onSubmit={saveAndClose}
@@ -121,7 +123,8 @@ function ChannelEditor() {
     >
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}
       <Notice kind="error">{error || loaded.error}</Notice>
-      <fieldset className="yorn-stack" disabled={!isOpen}>
+      {/* Made anew when it opens: then its first field gets the keyboard. */}
+      <fieldset key={String(channel.isKnown)} className="yorn-stack" disabled={!isOpen}>
         {/* Two stay while others show: the windows for icon and description answer later, and a limit keeps its number. */}
         <Stack hidden={tab !== 'standard'}>
           <StandardTab
