@@ -97,6 +97,18 @@ test.each([
   expect(screen.getAllByLabelText(field)).toContain(document.activeElement);
 });
 
+test('a search leaves the space bar to whoever talks with it', async () => {
+  answerAsServer();
+  localStorage.setItem('orvane.settings.audio.pushToTalk', 'true');
+  location.hash = 'server-list';
+  await settled();
+  onTestFinished(() => void (location.hash = ''));
+  const View = await viewOf(routeOf());
+  showInEnglish(<View />);
+  await act(settled);
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("another server's files begin at the top, also for a channel with the same id", async () => {
   answerAsServer();
   backEnd.answer('connection:list-channel-files', [{ name: 'docs', type: 'directory', size: 0, path: '/' }]);

@@ -1,4 +1,8 @@
-import { type ComponentType, Suspense } from 'react';
+import { type ComponentType, Suspense, useLayoutEffect } from 'react';
+import { writesText } from '../lib/keys';
+import { readFlag } from '../lib/settings';
+import { audioKey } from '../services/audio/preferences';
+import { bindingOf } from '../services/keymap/hotkeys';
 import { useKnowsServer } from '../window/connection';
 import { useClosed, useOpening } from '../window/route';
 import { Standing } from '../window/standing';
@@ -35,6 +39,18 @@ const ROUTES: Route[] = [
   { word: '', load: () => import('./main/MainWindow') },
 ];
 
+/** A field would take the space bar from whoever talks with it. */
+const talksWithLetter = () => readFlag(audioKey('pushToTalk'), false) && writesText(bindingOf('ptt'));
+
+/** Whoever opens a window types on at once. Where no field of a form has the keyboard, the search is meant. */
+function Keyboard() {
+  useLayoutEffect(() => {
+    if (document.activeElement !== document.body || talksWithLetter()) return;
+    document.querySelector<HTMLElement>('[type=search]')?.focus();
+  }, []);
+  return null;
+}
+
 export async function viewOf(route: string): Promise<ComponentType> {
   const { load, remounts } = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)))!;
   const { default: View } = await load();
@@ -46,6 +62,7 @@ export async function viewOf(route: string): Promise<ComponentType> {
     return (
       <Suspense>
         <View key={remounts ? hash : ''} />
+        <Keyboard />
         <Standing />
       </Suspense>
     );

@@ -2,14 +2,8 @@ import { useLayoutEffect } from 'react';
 
 let missing = 0;
 
-/** Whoever opens a window types on at once. Where no field of a form has the keyboard, the search is meant. */
-function giveKeyboard(): void {
-  if (document.activeElement === document.body) document.querySelector<HTMLElement>('[type=search]')?.focus();
-}
-
 function showOnceWhole(): void {
   if (missing > 0) return;
-  giveKeyboard();
   void window.yornShell?.stands();
   requestAnimationFrame(() => performance.mark('window'));
 }
