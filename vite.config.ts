@@ -1,4 +1,6 @@
 import { readFileSync } from 'node:fs';
+import { rollup } from 'rollup';
+import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 
 /** The sheet has fifteen icons in a row, in the order of their list. */
@@ -14,8 +16,39 @@ const iconPlaces = {
   },
 };
 
+async function asScript(code: string): Promise<string> {
+  const whole = {
+    name: 'whole',
+    resolveId: (id: string) => ({ id, external: id !== 'module' }),
+    load: () => code,
+  };
+  const made = await rollup({ input: 'module', treeshake: false, plugins: [whole] });
+  const [{ code: script }] = (await made.generate({ format: 'system', compact: true })).output;
+  // What will be needed is asked for at once: as the scripts that they are, or each would come twice.
+  return script.replace('"modulepreload":', '"preload":').replace(/,\w+\.crossOrigin=""/, '');
+}
+
+/** The web view keeps what it has compiled of a script for the next window. Modules it compiles anew for each. */
+const scriptsForModules: Plugin = {
+  name: 'scripts-for-modules',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    async handler(_, bundle) {
+      for (const file of Object.values(bundle)) if (file.type === 'chunk') file.code = await asScript(file.code);
+      const page = bundle['index.html'];
+      if (page?.type !== 'asset') return;
+      const loader = readFileSync('node_modules/systemjs/dist/s.min.js', 'utf8').replace(/^\/\/# source.*/m, '');
+      page.source = String(page.source).replace(
+        /<script type="module" crossorigin src="(.*?)"><\/script>/,
+        (_, start) => `<script>${loader}</script>\n<script>System.import('${start}');</script>`,
+      );
+    },
+  },
+};
+
 export default defineConfig({
-  plugins: [iconPlaces],
+  plugins: [iconPlaces, scriptsForModules],
   root: 'page',
   base: './',
   cacheDir: '../build/vite',
