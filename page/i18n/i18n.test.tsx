@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { I18nProvider, locale, startLanguage, useI18n } from '.';
 import { LANGUAGES } from './languages';
+import { writtenNumber } from './numbers';
 import { translate } from './translate';
 
 test.each([
@@ -48,6 +49,12 @@ test('a language that was chosen while a window loaded holds there', async () =>
 
 test('placeholders are filled in one pass', () => {
   expect(translate('en', '{a} {b} {c} {constructor}', { a: '{b}', b: 0, c: null })).toBe('{b} 0 {c} {constructor}');
+});
+
+test.each(LANGUAGES)('"$code" writes small numbers with its own digits', ({ code, intl }) => {
+  const numbers = [0, 70, 999, 1000, -1, 0.5];
+  const format = new Intl.NumberFormat(intl);
+  expect(numbers.map((number) => writtenNumber(code, number))).toEqual(numbers.map((number) => format.format(number)));
 });
 
 test('a window loads the texts of its own language and no others', async () => {
