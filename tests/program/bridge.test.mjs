@@ -14,6 +14,14 @@ test('the page calls the back end and hears its events', async (t) => {
   await program.invoke('app:sync-application-language', { language: 'fa' });
   await program.waitFor(() => document.documentElement.dir === 'rtl');
 
+  await t.test('the page was told of fonts before it drew', async () => {
+    const missing = () => {
+      const { fontFamily } = getComputedStyle(document.querySelector('.app-shell'));
+      return window.yornFonts.missing.filter((family) => fontFamily.includes(family));
+    };
+    assert.deepEqual(await program.run(missing), []);
+  });
+
   await t.test('events and answers are acted on in the order in which they were made', async () => {
     const languages = ['de', 'en', 'nl', 'pt', 'hu', 'es', 'it', 'tr'];
     const order = await program.run(async (languages) => {

@@ -34,6 +34,16 @@ test('settings and the theme set the look, and the theme has the last word', asy
   expect(backEnd.sent('app:set-color-scheme').at(-1)).toEqual({ scheme: 'dark' });
 });
 
+test('of the fonts of other systems the page asks only for those that are installed', () => {
+  window.yornFonts = { own: 'Source Sans 3', missing: ['Segoe UI', 'Tahoma'] };
+  onTestFinished(() => void delete window.yornFonts);
+  applyAppearance({ css: `:root { --font-ui: 'Segoe UI', Arial, Verdana, serif; --yorn-font: Tahoma, system-ui }` });
+  expect(['font-ui', 'yorn-font'].map((token) => property(`--installed-${token}`))).toEqual([
+    'Arial, Verdana, serif',
+    '"Source Sans 3"',
+  ]);
+});
+
 test('stored view preferences win over a fresh back end on the first load only', async () => {
   localStorage.setItem('dvk2.view.display', '{"showToolbar":false,"channelTreePoppedOut":true}');
   const first = renderHook(useViewPreferences);

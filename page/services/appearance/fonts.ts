@@ -1,29 +1,25 @@
-// The web view searches anew for a missing family with every size and weight, some milliseconds a time. That held up
-// every view that brought a new one, so the page draws with lists from which the missing families are taken out.
+// The web view searches anew for a missing family with every size and weight, some milliseconds a time, and for
+// `system-ui` too. So the page draws with lists that name what this computer has.
 
-const GENERIC = ['serif', 'sans-serif', 'monospace'];
-const installed = new Map<string, boolean>();
-
-function widthIn(families: string): number {
-  const probe = document.documentElement.appendChild(document.createElement('span'));
-  probe.style.cssText = 'position: fixed; white-space: pre; font-size: 14px';
-  probe.style.fontFamily = families;
-  probe.textContent = 'illicit Whim';
-  const { width } = probe.getBoundingClientRect();
-  probe.remove();
-  return width;
-}
-
-function isInstalled(family: string): boolean {
-  if (GENERIC.includes(family)) return true;
-  if (!installed.has(family)) installed.set(family, widthIn(`${family}, monospace`) !== widthIn('monospace'));
-  return installed.get(family)!;
+declare global {
+  interface Window {
+    /** From the program: what `system-ui` stands for, and the families of other systems that aren't installed. */
+    yornFonts?: { own: string; missing: string[] };
+  }
 }
 
 /** The page's own one is for emoji. */
 const hasForeignFonts = () => [...(document.fonts ?? [])].some(({ family }) => !family.includes('Coloured emoji'));
 
-/** Sets `--installed-NAME` to the families of the token `--NAME` from the first one on that this computer has. */
+function installedOf(families: string[]): string[] {
+  if (!window.yornFonts || hasForeignFonts()) return families; // a theme may bring the missing one
+  const { own, missing } = window.yornFonts;
+  return families
+    .filter((family) => !missing.includes(family.replace(/['"]/g, '')))
+    .map((family) => (family === 'system-ui' ? JSON.stringify(own) : family));
+}
+
+/** Sets `--installed-NAME` to the families of the token `--NAME` that this computer has. */
 export function chooseInstalledFonts(...tokens: string[]): void {
   const root = document.documentElement;
   for (const token of tokens) {
@@ -31,8 +27,6 @@ export function chooseInstalledFonts(...tokens: string[]): void {
       .getPropertyValue(`--${token}`)
       .trim()
       .split(/\s*,\s*/);
-    // A theme's own fonts can't be tried before they have loaded.
-    const first = hasForeignFonts() ? 0 : Math.max(0, families.findIndex(isInstalled));
-    root.style.setProperty(`--installed-${token}`, families.slice(first).join(', '));
+    root.style.setProperty(`--installed-${token}`, installedOf(families).join(', '));
   }
 }

@@ -90,7 +90,9 @@ test('the template of themes has the values of the page, and each of its tokens 
     /(?<!tokens)\.css$/.test(name),
   );
   const rules = sheets.map((name) => readFileSync(`page/${name}`, 'utf8')).join();
-  expect(Object.keys(own).filter((token) => !new RegExp(`var\\(${token}[),]`).test(rules))).toEqual([]);
+  expect(
+    Object.keys(own).filter((token) => !new RegExp(`var\\(--(installed-)?${token.slice(2)}[),]`).test(rules)),
+  ).toEqual([]);
 });
 
 test('each class that the template of themes names is one of the page', () => {

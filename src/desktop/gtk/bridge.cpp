@@ -13,10 +13,14 @@ constexpr char world[] = "yorn";
 // A window that is slow must not keep the others waiting.
 constexpr Loop::Time longest_turn = 150ms;
 
-void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world,
+std::string file(const std::string& name)
+{
+    return asset("/resources/shell/" + name).value();
+}
+
+void inject(WebKitUserContentManager* manager, const std::string& source, const char* script_world,
             WebKitUserContentInjectedFrames frames = WEBKIT_USER_CONTENT_INJECT_TOP_FRAME)
 {
-    const std::string source = asset("/resources/shell/" + file).value();
     const std::string pattern = fmt::format("{}/*", page_origin);
     const char* own[] = {pattern.c_str(), nullptr};
     const char** allowed = frames == WEBKIT_USER_CONTENT_INJECT_TOP_FRAME ? own : nullptr;
@@ -26,6 +30,21 @@ void inject(WebKitUserContentManager* manager, const std::string& file, const ch
         : webkit_user_script_new(source.c_str(), frames, moment, allowed, nullptr);
     webkit_user_content_manager_add_script(manager, script);
     webkit_user_script_unref(script);
+}
+
+// What `system-ui` stands for here, and which families of other systems are missing: the page's lists begin with those.
+json fonts()
+{
+    PangoFontMap* map = pango_cairo_font_map_get_default();
+    const Ref<PangoContext> context(pango_font_map_create_context(map));
+    g_autoptr(PangoFontDescription) wanted = pango_font_description_from_string("system-ui");
+    const Ref<PangoFont> found(pango_font_map_load_font(map, context, wanted));
+    g_autoptr(PangoFontDescription) own = found ? pango_font_describe(found) : nullptr;
+    json missing = json::array();
+    for (const char* family : {"Segoe UI Variable Text", "Segoe UI", "Tahoma", "Geneva", "Verdana"})
+        if (!pango_font_map_get_family(map, family))
+            missing.push_back(family);
+    return {{"own", own ? pango_font_description_get_family(own) : "sans-serif"}, {"missing", missing}};
 }
 
 } // namespace
@@ -41,8 +60,8 @@ Bridge::Bridge(Owner given, WebKitWebView* view)
                     receive(take_text(jsc_value_to_string(webkit_javascript_result_get_js_value(message))));
             });
     webkit_user_content_manager_register_script_message_handler_in_world(manager, "yorn", world);
-    inject(manager, "relay.js", world);
-    inject(manager, "shell.js", nullptr);
+    inject(manager, file("relay.js"), world);
+    inject(manager, file("shell.js"), nullptr);
 }
 
 Bridge::~Bridge()
@@ -61,7 +80,12 @@ void Bridge::watch_keys(WebKitWebView* view, std::function<void(const json& key)
                     tell(*key);
             });
     webkit_user_content_manager_register_script_message_handler_in_world(manager, "keys", world);
-    inject(manager, "keys.js", world, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES);
+    inject(manager, file("keys.js"), world, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES);
+}
+
+void Bridge::tell_fonts()
+{
+    inject(manager, fmt::format("window.yornFonts = {};", to_text(fonts())), nullptr);
 }
 
 bool Bridge::shows_page() const

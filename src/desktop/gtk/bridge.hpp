@@ -29,6 +29,9 @@ public:
     // pop-outs.
     static void watch_keys(WebKitWebView* view, std::function<void(const json& key)> tell);
 
+    // To be called when the page begins to load. Its document comes from this thread, so it still finds them.
+    void tell_fonts();
+
     // Sends those that are for this window. `held` is let go when the page has taken them.
     void deliver(const Letters& letters, std::shared_ptr<void> held);
     bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }

@@ -109,6 +109,8 @@ void Window::begin(const WindowOptions& options)
                                  GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
     }
     navigate(bridge ? page_address(options.route) : options.address);
+    if (bridge) // not before: the first look at fonts takes a while, in which the page's process starts
+        bridge->tell_fonts();
     // GTK paints a window as soon as it shows, and then waits up to half a second for a picture from a page that gets
     // its files from this very thread. The main window's page starts with a process of its own, and nobody waits for
     // it.
