@@ -16,6 +16,12 @@ const iconPlaces = {
   },
 };
 
+/** The text must have it: else the page would load in vain, or twice. */
+function replaced(text: string, pattern: RegExp, by: (...found: string[]) => string): string {
+  if (!pattern.test(text)) throw new Error(`nothing in the page matches ${pattern}`);
+  return text.replace(pattern, by);
+}
+
 async function asScript(code: string): Promise<string> {
   const whole = {
     name: 'whole',
@@ -24,8 +30,10 @@ async function asScript(code: string): Promise<string> {
   };
   const made = await rollup({ input: 'module', treeshake: false, plugins: [whole] });
   const [{ code: script }] = (await made.generate({ format: 'system', compact: true })).output;
+  if (!script.includes('"modulepreload"')) return script;
   // What will be needed is asked for at once: as the scripts that they are, or each would come twice.
-  return script.replace('"modulepreload":', '"preload":').replace(/,\w+\.crossOrigin=""/, '');
+  const asking = replaced(script, /"modulepreload":/, () => '"preload":');
+  return replaced(asking, /,[\w$]+\.crossOrigin=""/, () => '');
 }
 
 /** The web view keeps what it has compiled of a script for the next window. Modules it compiles anew for each. */
@@ -39,7 +47,8 @@ const scriptsForModules: Plugin = {
       const page = bundle['index.html'];
       if (page?.type !== 'asset') return;
       const loader = readFileSync('node_modules/systemjs/dist/s.min.js', 'utf8').replace(/^\/\/# source.*/m, '');
-      page.source = String(page.source).replace(
+      page.source = replaced(
+        String(page.source),
         /<script type="module" crossorigin src="(.*?)"><\/script>/,
         (_, start) => `<script>${loader}</script>\n<script>System.import('${start}');</script>`,
       );

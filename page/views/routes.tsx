@@ -1,5 +1,5 @@
-import { type ComponentType, Suspense, useLayoutEffect } from 'react';
-import { writesText } from '../lib/keys';
+import { type ComponentType, Suspense } from 'react';
+import { isMouseBinding } from '../lib/keys';
 import { readFlag } from '../lib/settings';
 import { audioKey } from '../services/audio/preferences';
 import { bindingOf } from '../services/keymap/hotkeys';
@@ -39,16 +39,13 @@ const ROUTES: Route[] = [
   { word: '', load: () => import('./main/MainWindow') },
 ];
 
-/** A field would take the space bar from whoever talks with it. */
-const talksWithLetter = () => readFlag(audioKey('pushToTalk'), false) && writesText(bindingOf('ptt'));
+/** A field takes every key from whoever talks with it. */
+const talksByKey = () => readFlag(audioKey('pushToTalk'), false) && !isMouseBinding(bindingOf('ptt'));
 
 /** Whoever opens a window types on at once. Where no field of a form has the keyboard, the search is meant. */
-function Keyboard() {
-  useLayoutEffect(() => {
-    if (document.activeElement !== document.body || talksWithLetter()) return;
-    document.querySelector<HTMLElement>('[type=search]')?.focus();
-  }, []);
-  return null;
+function giveKeyboard(): void {
+  if (document.activeElement !== document.body || talksByKey()) return;
+  document.querySelector<HTMLElement>('[type=search]')?.focus();
 }
 
 export async function viewOf(route: string): Promise<ComponentType> {
@@ -59,11 +56,11 @@ export async function viewOf(route: string): Promise<ComponentType> {
     const { hash, number } = useOpening();
     const isClosed = useClosed(({ opening }) => opening === number);
     if (!useReady() || isClosed) return null;
+    const view = remounts ? hash : '';
     return (
       <Suspense>
-        <View key={remounts ? hash : ''} />
-        <Keyboard />
-        <Standing />
+        <View key={view} />
+        <Standing key={`standing ${view}`} before={giveKeyboard} />
       </Suspense>
     );
   };
