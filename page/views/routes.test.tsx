@@ -82,7 +82,6 @@ test.each([
 );
 
 test.each([
-  ['server-list', 'Search by name'],
   ['channel-edit?mode=edit&channelId=7&connectionId=a', 'Name'],
   ['channel-edit?mode=create&parentChannelId=7&connectionId=a', 'Name'],
 ])('%s: whoever opens it types on at once', async (hash, field) => {
@@ -95,18 +94,6 @@ test.each([
   showInEnglish(<View />);
   await act(settled);
   expect(screen.getAllByLabelText(field)).toContain(document.activeElement);
-});
-
-test('a search leaves the space bar to whoever talks with it', async () => {
-  answerAsServer();
-  localStorage.setItem('orvane.settings.audio.pushToTalk', 'true');
-  location.hash = 'server-list';
-  await settled();
-  onTestFinished(() => void (location.hash = ''));
-  const View = await viewOf(routeOf());
-  showInEnglish(<View />);
-  await act(settled);
-  expect(document.activeElement).toBe(document.body);
 });
 
 test("another server's files begin at the top, also for a channel with the same id", async () => {

@@ -1,8 +1,4 @@
 import { type ComponentType, Suspense } from 'react';
-import { isMouseBinding } from '../lib/keys';
-import { readFlag } from '../lib/settings';
-import { audioKey } from '../services/audio/preferences';
-import { bindingOf } from '../services/keymap/hotkeys';
 import { useKnowsServer } from '../window/connection';
 import { useClosed, useOpening } from '../window/route';
 import { Standing } from '../window/standing';
@@ -39,15 +35,6 @@ const ROUTES: Route[] = [
   { word: '', load: () => import('./main/MainWindow') },
 ];
 
-/** A field takes every key from whoever talks with it. */
-const talksByKey = () => readFlag(audioKey('pushToTalk'), false) && !isMouseBinding(bindingOf('ptt'));
-
-/** Whoever opens a window types on at once. Where no field of a form has the keyboard, the search is meant. */
-function giveKeyboard(): void {
-  if (document.activeElement !== document.body || talksByKey()) return;
-  document.querySelector<HTMLElement>('[type=search]')?.focus();
-}
-
 export async function viewOf(route: string): Promise<ComponentType> {
   const { load, remounts } = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)))!;
   const { default: View } = await load();
@@ -56,11 +43,10 @@ export async function viewOf(route: string): Promise<ComponentType> {
     const { hash, number } = useOpening();
     const isClosed = useClosed(({ opening }) => opening === number);
     if (!useReady() || isClosed) return null;
-    const view = remounts ? hash : '';
     return (
       <Suspense>
-        <View key={view} />
-        <Standing key={`standing ${view}`} before={giveKeyboard} />
+        <View key={remounts ? hash : ''} />
+        <Standing />
       </Suspense>
     );
   };

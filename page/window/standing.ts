@@ -1,21 +1,16 @@
 import { useLayoutEffect } from 'react';
 
 let missing = 0;
-let beforeItShows = () => {};
 
 function showOnceWhole(): void {
   if (missing > 0) return;
-  beforeItShows();
   void window.yornShell?.stands();
   requestAnimationFrame(() => performance.mark('window'));
 }
 
 /** Mounted together with the window's view and all its code. */
-export function Standing({ before }: { before(): void }) {
-  useLayoutEffect(() => {
-    beforeItShows = before;
-    showOnceWhole();
-  }, [before]);
+export function Standing() {
+  useLayoutEffect(showOnceWhole, []);
   return null;
 }
 
