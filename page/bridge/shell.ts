@@ -26,6 +26,8 @@ export interface Shell {
 declare global {
   interface Window {
     yornShell?: Shell;
+    /** What `system-ui` stands for here, and the families of other systems that aren't installed. */
+    yornFonts?: { own: string; missing: string[] };
   }
 }
 

@@ -1,13 +1,6 @@
 // The web view searches anew for a missing family with every size and weight, some milliseconds a time, and for
 // `system-ui` too. So the page draws with lists that name what this computer has.
 
-declare global {
-  interface Window {
-    /** From the program: what `system-ui` stands for, and the families of other systems that aren't installed. */
-    yornFonts?: { own: string; missing: string[] };
-  }
-}
-
 /** The page's own one is for emoji. */
 const hasForeignFonts = () => [...(document.fonts ?? [])].some(({ family }) => !family.includes('Coloured emoji'));
 
