@@ -6,6 +6,16 @@
 namespace orvane_yorn::platform {
 namespace {
 
+constexpr std::pair<const char*, const char*> own_values[] = {
+    {"PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn"},
+    {"PIPEWIRE_ALSA",
+     "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }"},
+    {"GDK_GL", "disable"},
+    {"WEBKIT_DISABLE_COMPOSITING_MODE", "1"},
+    {"WEBKIT_DISABLE_DMABUF_RENDERER", "1"},
+    {"LD_PRELOAD", "libflite_cmu_time_awb.so.1"},
+};
+
 Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams streams)
 {
     std::vector<const char*> list;
@@ -17,7 +27,7 @@ Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams st
         streams == Streams::Inherited ? G_SUBPROCESS_FLAGS_STDIN_INHERIT : out | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
     Failure failure;
     Ref<GSubprocessLauncher> launcher(g_subprocess_launcher_new(GSubprocessFlags(flags)));
-    for (const char* variable : own_variables)
+    for (const char* variable : own_variables())
         g_subprocess_launcher_unsetenv(launcher, variable);
     Ref<GSubprocess> child(g_subprocess_launcher_spawnv(launcher, list.data(), failure.slot()));
     if (!child)
@@ -56,6 +66,22 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
 }
 
 } // namespace
+
+void set_own_variable(std::string_view name)
+{
+    for (const auto& [own, value] : own_values)
+        if (own == name)
+            g_setenv(own, value, false);
+}
+
+std::vector<const char*> own_variables()
+{
+    std::vector<const char*> names;
+    for (const auto& [own, value] : own_values)
+        if (g_strcmp0(g_getenv(own), value) == 0)
+            names.push_back(own);
+    return names;
+}
 
 Result<fs::path> running_executable()
 {

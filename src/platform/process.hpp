@@ -6,9 +6,11 @@
 // This program's own file, and other programs.
 namespace orvane_yorn::platform {
 
-// They name this program's sound streams and choose how it paints: other programs that it starts must not inherit them.
-inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE", "PIPEWIRE_ALSA", "GDK_GL",
-                                                "WEBKIT_DISABLE_COMPOSITING_MODE", "WEBKIT_DISABLE_DMABUF_RENDERER"};
+// Some variables of the environment are for this program and the web view's processes: how they paint, what their sound
+// streams are called. Sets one of them, unless the user has. Only before there are other threads.
+void set_own_variable(std::string_view name);
+// Other programs that this one starts must not inherit them.
+std::vector<const char*> own_variables();
 
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.

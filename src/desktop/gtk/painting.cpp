@@ -1,6 +1,7 @@
 #include "desktop/gtk/painting.hpp"
 
 #include "desktop/painting.hpp"
+#include "platform/process.hpp"
 
 #include <EGL/egl.h>
 
@@ -25,9 +26,9 @@ void choose_painting()
 {
     if (!paints_directly())
         return;
-    g_setenv("GDK_GL", "disable", false);
-    g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
-    g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
+    platform::set_own_variable("GDK_GL");
+    platform::set_own_variable("WEBKIT_DISABLE_COMPOSITING_MODE");
+    platform::set_own_variable("WEBKIT_DISABLE_DMABUF_RENDERER");
     leave_out_imitated_card();
 }
 

@@ -213,7 +213,7 @@ public:
                 (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(verbatim(problem.text())));
             };
             Ref<GAppLaunchContext> context(gdk_display_get_app_launch_context(gdk_display_get_default()));
-            for (const char* variable : platform::own_variables)
+            for (const char* variable : platform::own_variables())
                 g_app_launch_context_unsetenv(context, variable);
             g_app_info_launch_default_for_uri_async(address.c_str(), context, nullptr, finish, new Give(give));
         });
