@@ -49,8 +49,9 @@ const scriptsForModules: Plugin = {
       const loader = readFileSync('node_modules/systemjs/dist/s.min.js', 'utf8').replace(/^\/\/# source.*/m, '');
       page.source = replaced(
         String(page.source),
-        /<script type="module" crossorigin src="(.*?)"><\/script>/,
-        (_, start) => `<script>${loader}</script>\n<script>System.import('${start}');</script>`,
+        /<script type="module" crossorigin src="(.*?)"><\/script>\s*(<link rel="stylesheet".*?>)/,
+        // The style comes first: after all the code it would hold up the logo.
+        (_, start, style) => `${style}\n<script>${loader}</script>\n<script>System.import('${start}');</script>`,
       );
     },
   },
@@ -59,7 +60,7 @@ const scriptsForModules: Plugin = {
 export default defineConfig({
   plugins: [iconPlaces, scriptsForModules],
   root: 'page',
-  base: './',
+  base: '/',
   cacheDir: '../build/vite',
   build: {
     outDir: '../build/page',

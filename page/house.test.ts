@@ -102,7 +102,7 @@ test('no window carries the schemas, which only the tests need', () => {
 // The main store follows the active connection. A window that is bound to another one would show and change that.
 const OF_CONNECTION =
   /useConnectedId|useMainStore\([^;]*\b(tree|serverInfo|channelInfo|userInfo|connectionState|activeConnectionId)\b/;
-const FOLLOW_ACTIVE = ['bookmarks', 'connect', 'main', 'server-list', 'small-dialogs', 'tree'];
+const FOLLOW_ACTIVE = ['bookmarks', 'connect', 'server-list', 'small-dialogs', 'tree'];
 
 test('other windows ask for their own connection, not the main store', () => {
   const opened = ['routes.tsx', 'dialogs.ts'].map((file) => readFileSync(join(root, 'views', file), 'utf8')).join();

@@ -2,6 +2,7 @@ import { type ComponentType, Suspense } from 'react';
 import { useKnowsServer } from '../window/connection';
 import { useClosed, useOpening } from '../window/route';
 import { Standing } from '../window/standing';
+import MainWindow from './main/MainWindow';
 
 interface Route {
   word: string;
@@ -12,7 +13,7 @@ interface Route {
   load(): Promise<{ default: ComponentType }>;
 }
 
-// Each window loads the code of its own view only.
+// The start would wait for the main window's code, so the page has that with it. Each other window loads its own view's.
 const ROUTES: Route[] = [
   { word: 'dialog/', load: () => import('./DialogHost') },
   { word: 'server-edit', remounts: true, load: () => import('./server-edit/ServerEditWindow') },
@@ -32,7 +33,7 @@ const ROUTES: Route[] = [
   { word: 'poke-received', load: () => import('./small-dialogs/PokeWindow') },
   { word: 'updater', exact: true, load: () => import('./updater/UpdaterWindow') },
   { word: 'connect', exact: true, load: () => import('./connect/ConnectWindow') },
-  { word: '', load: () => import('./main/MainWindow') },
+  { word: '', load: async () => ({ default: MainWindow }) },
 ];
 
 export async function viewOf(route: string): Promise<ComponentType> {

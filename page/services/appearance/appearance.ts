@@ -78,14 +78,13 @@ function changesAccent(style: HTMLStyleElement): boolean {
   return themed !== own;
 }
 
-/** Without an argument the theme stays. */
-export function applyAppearance(theme = activeTheme): void {
-  activeTheme = theme;
+const schemeOf = (theme: ActiveTheme | null | undefined) =>
+  [theme?.colorScheme, readText(SCHEME)].find((name) => name === 'light' || name === 'dark') ?? 'dark';
+
+function draw(theme: ActiveTheme | null | undefined): void {
   const themeStyle = showThemeStyle(theme ?? { css: '' });
   const { style, dataset } = document.documentElement;
-  const wanted = [theme?.colorScheme, readText(SCHEME)].find((name) => name === 'light' || name === 'dark');
-  const scheme = wanted === 'light' ? 'light' : 'dark';
-  dataset.theme = style.colorScheme = scheme;
+  dataset.theme = style.colorScheme = schemeOf(theme);
   dataset.accent = changesAccent(themeStyle) ? 'theme' : '';
 
   for (const glow of GLOWS) {
@@ -97,8 +96,15 @@ export function applyAppearance(theme = activeTheme): void {
   style.setProperty('--font-ui-size', `${uiFont === 12 || uiFont === 16 ? uiFont : 14}px`);
   style.setProperty('--chat-font-size', `${chatFont}px`);
   style.setProperty('--chat-line-height', `${Math.round(chatFont * 1.35)}px`);
+}
 
-  if (theme !== undefined) orvaneInvoke('app:set-color-scheme', { scheme }).catch(() => {});
+/** Without an argument the theme stays. */
+export function applyAppearance(theme = activeTheme): void {
+  // Until it is known the page looks as without one. To draw it all anew for none would hold up each window.
+  const isNone = theme !== undefined && !theme?.css.trim() && !theme?.colorScheme;
+  if (activeTheme !== undefined || !isNone) draw(theme);
+  activeTheme = theme;
+  if (theme !== undefined) orvaneInvoke('app:set-color-scheme', { scheme: schemeOf(theme) }).catch(() => {});
   orvaneInvoke('app:sync-talk-glow-color', { color: colourOf(GLOWS[0]) }).catch(() => {});
 }
 

@@ -14,12 +14,9 @@ function installedOf(families: string[]): string[] {
 
 /** Sets `--installed-NAME` to the families of the token `--NAME` that this computer has. */
 export function chooseInstalledFonts(...tokens: string[]): void {
-  const root = document.documentElement;
-  for (const token of tokens) {
-    const families = getComputedStyle(root)
-      .getPropertyValue(`--${token}`)
-      .trim()
-      .split(/\s*,\s*/);
-    root.style.setProperty(`--installed-${token}`, installedOf(families).join(', '));
-  }
+  const { style } = document.documentElement;
+  const wanted = getComputedStyle(document.documentElement);
+  const lists = tokens.map((token) => wanted.getPropertyValue(`--${token}`).trim().split(/\s*,\s*/));
+  // Written after all are read: the web view works the styles out again for each reading after a change.
+  tokens.forEach((token, at) => style.setProperty(`--installed-${token}`, installedOf(lists[at]).join(', ')));
 }
