@@ -16,7 +16,12 @@ function installedOf(families: string[]): string[] {
 export function chooseInstalledFonts(...tokens: string[]): void {
   const { style } = document.documentElement;
   const wanted = getComputedStyle(document.documentElement);
-  const lists = tokens.map((token) => wanted.getPropertyValue(`--${token}`).trim().split(/\s*,\s*/));
+  const lists = tokens.map((token) =>
+    wanted
+      .getPropertyValue(`--${token}`)
+      .trim()
+      .split(/\s*,\s*/),
+  );
   // Written after all are read: the web view works the styles out again for each reading after a change.
   tokens.forEach((token, at) => style.setProperty(`--installed-${token}`, installedOf(lists[at]).join(', ')));
 }
