@@ -57,12 +57,16 @@ function glowProperties(glow: Glow): Record<string, string> {
   };
 }
 
+/** The page's own are like that. As a rule for all, it would have the web view work out two more styles per element. */
+const STILL =
+  '*::before, *::after { box-sizing: border-box; animation: none !important; transition: none !important; }';
+
 /** Last in the document, so that it wins over every sheet of the page. */
 function showThemeStyle({ id = '', css }: ActiveTheme): HTMLStyleElement {
   const style =
     document.querySelector<HTMLStyleElement>(`#${THEME_STYLE_ID}`) ??
     document.documentElement.appendChild(Object.assign(document.createElement('style'), { id: THEME_STYLE_ID }));
-  const text = css.trim() && withOwnLoads(css, id);
+  const text = css.trim() && `${STILL}\n${withOwnLoads(css, id)}`;
   if (style.textContent !== text) style.textContent = text;
   return style;
 }
