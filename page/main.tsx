@@ -18,6 +18,7 @@ import { refuseLongPastes } from './views/window/long-pastes';
 import { ServerLost } from './views/window/ServerLost';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
+import { startKeysAside } from './voice-control/keys';
 import { closeWithPinnedConnection, followServers } from './window/connection';
 import { followDrafts } from './window/drafts';
 import { routeOf } from './window/route';
@@ -40,7 +41,7 @@ function start(View: ComponentType): void {
   if (route) closeWithPinnedConnection();
   else followEventLog();
   // The two others start their keys themselves.
-  if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startKeysAside());
+  if (!hasChannelTree()) startKeysAside();
   createRoot(document.getElementById('root')!).render(
     <StrictMode>
       <I18nProvider>

@@ -16,6 +16,17 @@ constexpr std::pair<const char*, const char*> own_values[] = {
     {"LD_PRELOAD", "libflite_cmu_time_awb.so.1"},
 };
 
+// What the user has set is the user's.
+const std::vector<std::pair<const char*, const char*>>& own()
+{
+    static const auto unset = [] {
+        std::vector<std::pair<const char*, const char*>> found;
+        std::ranges::copy_if(own_values, std::back_inserter(found), [](auto own) { return !g_getenv(own.first); });
+        return found;
+    }();
+    return unset;
+}
+
 Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams streams)
 {
     std::vector<const char*> list;
@@ -69,17 +80,16 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
 
 void set_own_variable(std::string_view name)
 {
-    for (const auto& [own, value] : own_values)
-        if (own == name)
-            g_setenv(own, value, false);
+    for (const auto& [variable, value] : own())
+        if (variable == name)
+            g_setenv(variable, value, true);
 }
 
 std::vector<const char*> own_variables()
 {
     std::vector<const char*> names;
-    for (const auto& [own, value] : own_values)
-        if (g_strcmp0(g_getenv(own), value) == 0)
-            names.push_back(own);
+    for (const auto& [variable, value] : own())
+        names.push_back(variable);
     return names;
 }
 

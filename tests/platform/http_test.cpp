@@ -175,14 +175,16 @@ TEST(Process, GivesItsOutputAndEndsInTime)
     EXPECT_FALSE(loop.wait(run_program({"sleep", "1000"}, Streams::Captured, 10ms)));
 }
 
+// Before the first program is started.
+const bool user_has_chosen = g_setenv("GDK_GL", "disable", true);
+
 TEST(Process, HandsDownTheUsersEnvironmentButNotItsOwn)
 {
-    g_setenv("GDK_GL", "always", true);
     set_own_variable("GDK_GL");
     set_own_variable("PIPEWIRE_ALSA");
-    EXPECT_TRUE(g_getenv("PIPEWIRE_ALSA"));
+    EXPECT_TRUE(user_has_chosen && g_getenv("PIPEWIRE_ALSA"));
     TestLoop loop;
-    EXPECT_EQ(loop.wait(run_program({"printenv", "GDK_GL", "PIPEWIRE_ALSA"}, Streams::Captured, 60s))->output, "always\n");
+    EXPECT_EQ(loop.wait(run_program({"printenv", "GDK_GL", "PIPEWIRE_ALSA"}, Streams::Captured, 60s))->output, "disable\n");
 }
 
 } // namespace

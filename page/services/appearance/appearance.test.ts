@@ -14,7 +14,7 @@ const property = (name: string) => root.style.getPropertyValue(name);
 test('settings and the theme set the look, and the theme has the last word', async () => {
   backEnd.answer('theme:get-active', { css: 'a{}' });
   startAppearance();
-  await waitFor(() => expect(root.lastElementChild?.textContent).toMatch(/a{}$/));
+  await waitFor(() => expect(root.lastElementChild?.textContent).toBe('a{}'));
   writeSetting('orvane.settings.appearance.theme', 'light');
   writeSetting('orvane.settings.chat.fontSize', 200);
   writeSetting('orvane.settings.appearance.talkGlowColor', '#f00');
@@ -65,10 +65,7 @@ test('a pop-out mirrors styles that come later, and is forgotten when it goes', 
   applyAppearance({ css: 'theme{}', colorScheme: 'light' });
   const { documentElement } = popout.document;
   await waitFor(() =>
-    expect([documentElement.textContent, documentElement.dataset.theme]).toEqual([
-      expect.stringMatching(/^late{}.*theme{}$/s),
-      'light',
-    ]),
+    expect([documentElement.textContent, documentElement.dataset.theme]).toEqual(['late{}theme{}', 'light']),
   );
   popout.dispatchEvent(new Event('pagehide'));
   await waitFor(() => expect(result.current.root).toBeNull());

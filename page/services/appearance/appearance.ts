@@ -57,16 +57,12 @@ function glowProperties(glow: Glow): Record<string, string> {
   };
 }
 
-/** The page's own are like that. As a rule for all, it would have the web view work out two more styles per element. */
-const STILL =
-  '*::before, *::after { box-sizing: border-box; animation: none !important; transition: none !important; }';
-
 /** Last in the document, so that it wins over every sheet of the page. */
 function showThemeStyle({ id = '', css }: ActiveTheme): HTMLStyleElement {
   const style =
     document.querySelector<HTMLStyleElement>(`#${THEME_STYLE_ID}`) ??
     document.documentElement.appendChild(Object.assign(document.createElement('style'), { id: THEME_STYLE_ID }));
-  const text = css.trim() && `${STILL}\n${withOwnLoads(css, id)}`;
+  const text = css.trim() && withOwnLoads(css, id);
   if (style.textContent !== text) style.textContent = text;
   return style;
 }
@@ -89,6 +85,7 @@ function draw(theme: ActiveTheme | null | undefined): void {
   const themeStyle = showThemeStyle(theme ?? { css: '' });
   const { style, dataset } = document.documentElement;
   dataset.theme = style.colorScheme = schemeOf(theme);
+  dataset.themed = String(!!themeStyle.textContent);
   dataset.accent = changesAccent(themeStyle) ? 'theme' : '';
 
   for (const glow of GLOWS) {
@@ -104,7 +101,7 @@ function draw(theme: ActiveTheme | null | undefined): void {
 
 /** Without an argument the theme stays. */
 export function applyAppearance(theme = activeTheme): void {
-  // Until it is known the page looks as without one. To draw it all anew for none would hold up each window.
+  // Until the theme is known the page looks as without one. Drawn anew for no theme, each window would come later.
   const isNone = theme !== undefined && !theme?.css.trim() && !theme?.colorScheme;
   if (activeTheme !== undefined || !isNone) draw(theme);
   activeTheme = theme;

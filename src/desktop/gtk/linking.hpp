@@ -2,7 +2,7 @@
 
 namespace orvane_yorn::desktop {
 
-// The web view's processes are linked a quarter sooner. First of all, while no other thread reads the environment.
+// The web view's processes are linked a quarter sooner. Only while no other thread reads the environment.
 void link_web_view_fast();
 
 } // namespace orvane_yorn::desktop

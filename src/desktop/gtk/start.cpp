@@ -31,19 +31,16 @@ void set_window_icon()
 class GtkDesktop final : public Desktop {
 public:
     explicit GtkDesktop(const StartOptions& options)
-        : surroundings{.player_origin = options.player_origin,
+        : views(options)
+        , surroundings{.player_origin = options.player_origin,
                        .main = [this] { return find("main"); },
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
                        .forget = [this](const std::string& label) { loop.post([gone = windows.extract(label)] {}); },
                        .turns = turns,
                        .notifications = notifications}
     {
-        // Takes a while, in which the core can begin.
-        loop.post([this, options] {
-            views.emplace(options);
-            if (options.automation)
-                allow_automation();
-        });
+        if (options.automation)
+            allow_automation();
         tasks.spawn(watch_page([this] { return main_view(); }));
         connect(gdk_screen_get_default(), "notify::resolution", [this](GObject*, GParamSpec*) {
             for (const auto& [label, window] : windows)
@@ -55,7 +52,7 @@ public:
     {
         loop.post([this, listener] {
             surroundings.core = listener;
-            serve_schemes(views->page_context(), View::Page, surroundings.core);
+            serve_schemes(views.page_context(), View::Page, surroundings.core);
         });
     }
 
@@ -63,7 +60,7 @@ public:
     {
         loop.post([this, options] {
             const bool is_ours = view_of(options.label) == View::Page;
-            add(options, is_ours ? views->for_page(main_view()) : views->for_others(options, surroundings.core))
+            add(options, is_ours ? views.for_page(main_view()) : views.for_others(options, surroundings.core))
                 .begin(options);
         });
     }
@@ -126,10 +123,10 @@ public:
     void show_videos(bool shown) override
     {
         loop.post([this, shown] {
-            views->shows_videos = shown;
+            views.shows_videos = shown;
             for (const auto& [label, window] : windows)
                 if (const View kind = view_of(label); kind == View::Page || kind == View::PopOut)
-                    views->adapt_to_videos(window->web_view());
+                    views.adapt_to_videos(window->web_view());
         });
     }
 
@@ -257,7 +254,7 @@ private:
 
     WebKitWebView* pop_out()
     {
-        Window& window = add(popout_options(++popouts), views->for_popout(main_view()));
+        Window& window = add(popout_options(++popouts), views.for_popout(main_view()));
         window.begin_as_popout();
         return window.web_view();
     }
@@ -284,7 +281,7 @@ private:
 
     void allow_automation()
     {
-        WebKitWebContext* context = views->page_context();
+        WebKitWebContext* context = views.page_context();
         connect(context, "automation-started", [this](WebKitWebContext*, WebKitAutomationSession* session) {
             connect(session, "create-web-view", [this](WebKitAutomationSession*) { return main_view(); });
         });
@@ -292,7 +289,7 @@ private:
     }
 
     Loop loop{g_main_context_default()};
-    std::optional<Views> views;
+    Views views;
     FileDialogs file_dialogs;
     Gate turns;
     Notifications notifications{[this] { surroundings.core.on_tray({TrayEvent::Kind::Activated}); }};
@@ -320,6 +317,9 @@ Result<Desktop*> start(const StartOptions& options)
     // Each blink would have all that lies between the caret and a scrolling list painted along with them.
     if (paints_directly())
         g_object_set(gtk_settings_get_default(), "gtk-cursor-blink", FALSE, nullptr);
+    // Else the core's first download would set it up while this thread makes the first web view, and GLib can lock up both
+    // for good.
+    g_type_class_ref(SOUP_TYPE_SESSION);
     return new GtkDesktop(options);
 }
 

@@ -222,7 +222,11 @@ void Window::watch_loading()
         if (sort == View::PopOut) // what it showed was drawn by its opener
             report(CloseRequested);
         if (bridge) // not at once: a page that always crashes would take a whole processor
-            revival = Loop::here().after(500ms, [this] { webkit_web_view_reload(view); });
+            revival = Loop::here().after(500ms, [this] {
+                const bool has_page =
+                    webkit_back_forward_list_get_current_item(webkit_web_view_get_back_forward_list(view));
+                has_page ? webkit_web_view_reload(view) : navigate(wished);
+            });
     });
 }
 
@@ -375,6 +379,7 @@ void Window::set_title(const std::string& title)
 void Window::navigate(const std::string& address)
 {
     is_wished = true;
+    wished = address;
     webkit_web_view_load_uri(view, address.c_str());
 }
 

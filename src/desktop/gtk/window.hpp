@@ -106,6 +106,7 @@ private:
     bool has_document = false;
     bool is_held = false; // its page decides when it closes
     bool has_mailed_unasked = false;
+    std::string wished; // address
     bool is_wished = false; // what is loading: by the program or a click, not by the document before
     std::optional<std::string> late_route;
     std::optional<InputOrder> input;
