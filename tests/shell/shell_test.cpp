@@ -96,6 +96,24 @@ TEST_F(Shell, AQuestionGoesWithItsPage)
     EXPECT_TRUE(ends());
 }
 
+TEST_F(Shell, NothingBeginsWhileItEnds)
+{
+    person("crash"); // along with the user's session
+    person("close");
+    rig.get("connection:connect", {{"address", "voice.example"}});
+    EXPECT_TRUE(rig.app->directory.tabs.empty());
+    person("load");
+    EXPECT_EQ(rig.get("pictures:are-withheld"), false);
+}
+
+TEST_F(Shell, APageThatEndedComesBackWithoutThePicturesOfOthers)
+{
+    person("crash");
+    EXPECT_EQ(rig.get("pictures:are-withheld"), false);
+    person("load");
+    EXPECT_EQ(rig.get("pictures:are-withheld"), true);
+}
+
 TEST_F(Shell, APageThatHangsIsGivenASecondChanceOnly)
 {
     rig.add_tab();

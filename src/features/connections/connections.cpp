@@ -6,6 +6,7 @@
 #include "features/app.hpp"
 #include "features/connections/actions.hpp"
 #include "features/profiles/profiles.hpp"
+#include "features/shell/shell.hpp"
 #include "resolve/typed.hpp"
 #include "session/chat.hpp"
 #include "session/connection_task.hpp"
@@ -59,6 +60,8 @@ TabRef lost_tab(const Ctx& ctx, std::string_view address, std::string_view ident
 Reply connect(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
+    if (shell::is_quitting(app)) // nobody would leave the server any more
+        return nullptr;
     const std::string address = address_in(payload);
     if (address.empty())
         return invalid_value("address");

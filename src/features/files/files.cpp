@@ -5,6 +5,7 @@
 #include "features/files/state.hpp"
 #include "features/files/transfer.hpp"
 #include "features/pictures.hpp"
+#include "features/shell/shell.hpp"
 
 namespace orvane_yorn::features::files {
 namespace {
@@ -15,9 +16,20 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     icons::on_row(tab, item, is_new_port);
 }
 
+struct MainPage {
+    bool has_ended = false;
+};
+
+// Only when the page loads again: it also ends with the user's session, and then nothing is wrong.
 void on_window(App& app, const desktop::WindowEvent& event)
 {
-    if (event.label == "main" && event.kind == desktop::WindowEvent::Kind::PageCrashed)
+    using enum desktop::WindowEvent::Kind;
+    if (event.label != "main" || shell::is_quitting(app))
+        return;
+    bool& has_ended = app.part<MainPage>().has_ended;
+    if (event.kind == PageCrashed)
+        has_ended = true;
+    else if (event.kind == LoadStarted && std::exchange(has_ended, false))
         pictures::withhold(app, true);
 }
 

@@ -72,6 +72,11 @@ void quit_now(App& app)
     app.tasks.spawn(leave(&app));
 }
 
+bool is_quitting(App& app)
+{
+    return app.part<Quit>().quitting;
+}
+
 void when_quitting(App& app, std::function<void()> work)
 {
     app.part<Quit>().when_quitting = std::move(work);

@@ -13,7 +13,8 @@ inline constexpr Loop::Time longest_goodbye = 3s;
 
 // Leaves the servers, writes out what is pending and ends the process, within that time.
 void quit_now(App& app);
-// The same, but first the page asks the user if a connection or a recording would be lost.
+bool is_quitting(App& app);
+// Quits, but first the page asks the user if a connection or a recording would be lost.
 void request_quit(App& app);
 // To go on as that program, an update. The page asks only if work would be lost, and who stays gets it with the next
 // start.
