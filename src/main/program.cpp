@@ -69,8 +69,11 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     keep_freed_memory();
     mallopt(M_ARENA_MAX, 4); // else each connection's thread would keep freed memory of its own
     // The names of the streams in the desktop's mixer. Read when sound is first opened.
-    platform::set_own_variable("PULSE_PROP_OVERRIDE");
-    platform::set_own_variable("PIPEWIRE_ALSA");
+    platform::set_own_variable("PULSE_PROP_OVERRIDE",
+                               "application.name='Orvane Yorn' application.icon_name=orvane-yorn");
+    platform::set_own_variable(
+        "PIPEWIRE_ALSA",
+        "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }");
     store::prepare_folder(folder);
     std::unique_ptr<Instance> instance = Instance::claim(folder, launch.arguments);
     if (instance)

@@ -6,27 +6,6 @@
 namespace orvane_yorn::platform {
 namespace {
 
-constexpr std::pair<const char*, const char*> own_values[] = {
-    {"PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn"},
-    {"PIPEWIRE_ALSA",
-     "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }"},
-    {"GDK_GL", "disable"},
-    {"WEBKIT_DISABLE_COMPOSITING_MODE", "1"},
-    {"WEBKIT_DISABLE_DMABUF_RENDERER", "1"},
-    {"LD_PRELOAD", "libflite_cmu_time_awb.so.1"},
-};
-
-// What the user has set is the user's.
-const std::vector<std::pair<const char*, const char*>>& own()
-{
-    static const auto unset = [] {
-        std::vector<std::pair<const char*, const char*>> found;
-        std::ranges::copy_if(own_values, std::back_inserter(found), [](auto own) { return !g_getenv(own.first); });
-        return found;
-    }();
-    return unset;
-}
-
 Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams streams)
 {
     std::vector<const char*> list;
@@ -78,19 +57,25 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
 
 } // namespace
 
-void set_own_variable(std::string_view name)
+const std::vector<const char*>& own_variables()
 {
-    for (const auto& [variable, value] : own())
-        if (variable == name)
-            g_setenv(variable, value, true);
+    static const auto own = [] {
+        std::vector<const char*> names{"PULSE_PROP_OVERRIDE",
+                                       "PIPEWIRE_ALSA",
+                                       "GDK_GL",
+                                       "WEBKIT_DISABLE_COMPOSITING_MODE",
+                                       "WEBKIT_DISABLE_DMABUF_RENDERER",
+                                       "LD_PRELOAD"};
+        std::erase_if(names, [](const char* name) { return g_getenv(name); });
+        return names;
+    }();
+    return own;
 }
 
-std::vector<const char*> own_variables()
+void set_own_variable(const char* name, const char* value)
 {
-    std::vector<const char*> names;
-    for (const auto& [variable, value] : own())
-        names.push_back(variable);
-    return names;
+    own_variables(); // settled before the first is set
+    g_setenv(name, value, false);
 }
 
 Result<fs::path> running_executable()

@@ -6,11 +6,11 @@
 // This program's own file, and other programs.
 namespace orvane_yorn::platform {
 
-// Some variables of the environment are for this program and the web view's processes: how they paint, what their sound
-// streams are called. Sets one of them, unless the user has. Only before there are other threads.
-void set_own_variable(std::string_view name);
-// Other programs that this one starts must not inherit them.
-std::vector<const char*> own_variables();
+// They name this program's sound streams, and choose how the web view is painted and linked: other programs that it
+// starts must not inherit them. Without those that the user has set.
+const std::vector<const char*>& own_variables();
+// Sets one of them, unless the user has. Only before there are other threads.
+void set_own_variable(const char* name, const char* value);
 
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.

@@ -26,9 +26,9 @@ void choose_painting()
 {
     if (!paints_directly())
         return;
-    platform::set_own_variable("GDK_GL");
-    platform::set_own_variable("WEBKIT_DISABLE_COMPOSITING_MODE");
-    platform::set_own_variable("WEBKIT_DISABLE_DMABUF_RENDERER");
+    platform::set_own_variable("GDK_GL", "disable");
+    platform::set_own_variable("WEBKIT_DISABLE_COMPOSITING_MODE", "1");
+    platform::set_own_variable("WEBKIT_DISABLE_DMABUF_RENDERER", "1");
     leave_out_imitated_card();
 }
 
