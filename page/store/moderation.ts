@@ -173,7 +173,6 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
     void askForPassword(channelName, {
       submitLabel: t('channelPassword.join'),
       about: channelName,
-      isLogged: true,
       send: (typed, asked) => joinChannel(channelId, typed, asked),
     });
   const isThere = ownChannelId(tree) === channelId;

@@ -3,7 +3,8 @@ import { t } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { useServerForm, useTree } from '../../window/connection';
+import { useServerPlace, useTree } from '../../window/connection';
+import { handOver, useForm } from '../../window/drafts';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
@@ -27,13 +28,16 @@ interface FormProps {
 }
 
 function NewPassword({ tree, busy, create }: FormProps) {
-  const [form, setForm] = useServerForm(['temporary-password'], EMPTY);
+  const place = useServerPlace(['temporary-password']);
+  const [form, setForm] = useForm(place, EMPTY);
   const { password, durationSeconds } = form;
   const ready = Boolean(password?.trim()) && durationSeconds > 0;
 
   async function submit() {
     const channelPassword = (form.channelId && form.channelPassword) || '';
-    if (ready && (await create({ ...form, password: password!, channelPassword }))) setForm(EMPTY);
+    if (!ready) return;
+    const end = handOver(place);
+    end(await create({ ...form, password: password!, channelPassword }));
   }
 
   return (

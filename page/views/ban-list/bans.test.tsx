@@ -55,20 +55,20 @@ test('an edit that the server confirms late leaves the form alone that was opene
   expect([heading(), screen.getByLabelText<HTMLTextAreaElement>('Reason').value]).toEqual(['Edit ban #3', 'half']);
 });
 
-test('who closes the window before the server has an edit is told that it was not saved', async () => {
+test('an edit outlives its window, and when the server refuses it the log says so', async () => {
   const told: string[] = [];
-  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail.text), { once: true });
+  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail), { once: true });
   await open();
   const answer = lateAnswer();
   backEnd.answer('connection:edit-ban', answer.ask);
   await userEvent.dblClick(screen.getByText('Kim'));
   await press('Save');
-  await act(async () => {
-    void closeWindow();
-    answer.give(Promise.reject(new Error('taken-back')));
-    await settled();
-  });
-  expect(told).toEqual([expect.stringMatching(/Kim.* — Unsaved changes$/)]);
+  await act(closeWindow);
+  expect([backEnd.sent('app:hide-current-window').length, backEnd.windowOperations]).toEqual([1, []]);
+  await act(async () => answer.give(Promise.reject(new Error('refused'))));
+  await act(settled);
+  expect([told, backEnd.sent('app:take-back')]).toEqual([[expect.stringMatching(/Kim.* — refused$/)], []]);
+  expect(backEnd.windowOperations).toEqual(['close']);
 });
 
 test('an emptied form bans nobody, and the reason that failed is kept', async () => {

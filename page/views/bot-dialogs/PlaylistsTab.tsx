@@ -98,7 +98,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
   );
   const draft = useServerDraft(['playlist', playlistId], { title: listed, description: '' });
   const { receive, value, set, changes } = draft;
-  const action = useAction();
+  const action = useAction('', { place: draft.place });
 
   useEffect(() => {
     if (data) receive(data);
@@ -131,6 +131,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
       <TextField
         label={t('musicBot.playlistTitle')}
         maxLength={128}
+        disabled={action.busy}
         value={value.title}
         onChange={(title) => set({ title })}
       />
@@ -138,6 +139,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
         label={t('musicBot.playlistDescription')}
         maxLength={1024}
         rows={5}
+        disabled={action.busy}
         value={value.description}
         onChange={(description) => set({ description })}
       />

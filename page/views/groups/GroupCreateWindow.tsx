@@ -1,4 +1,4 @@
-import { closeWindow } from '../../bridge';
+import { cancelWindow } from '../../bridge';
 import { t } from '../../i18n';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
 import { useServerPlace } from '../../window/connection';
@@ -41,7 +41,7 @@ export default function GroupCreateWindow() {
     <WindowLayout
       onSubmit={create}
       footer={
-        <FormButtons label={t('common.create')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow} />
+        <FormButtons label={t('common.create')} busy={busy} isSent={isSent} ready={connected} onCancel={cancelWindow} />
       }
     >
       <p className="yorn-hint">

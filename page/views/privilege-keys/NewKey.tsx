@@ -20,10 +20,8 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   first.current ??= (groups.find(isNormalGroup) ?? groups.at(0))?.id;
   const place = useServerPlace(['privilege-key']);
   const [{ groupId, description }, setForm] = useForm(place, { groupId: first.current ?? 0, description: '' });
-  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+  const { busy, isSent, error, run, takeBack, leave } = useAction('', {
     holdsWindow: true,
-    isPart: true,
-    isLogged: true,
     about: description,
     place,
   });
@@ -40,7 +38,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   }
 
   async function cancel() {
-    if (!(await letGo())) return;
+    if (!(await takeBack())) return;
     giveUp();
     await leave(onClose);
   }
