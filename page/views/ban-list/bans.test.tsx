@@ -100,6 +100,19 @@ test("a ban of the user's own address is asked about first", async () => {
   expect(backEnd.sent('connection:add-ban')).toHaveLength(2);
 });
 
+test('who has closed the window says no to what it would still ask', async () => {
+  await open();
+  const answer = lateAnswer();
+  backEnd.answer('connection:add-ban', answer.ask);
+  await press('Add ban');
+  await fillIn('IP', '192.0.2.9');
+  await press('Ban');
+  await act(closeWindow);
+  await act(async () => answer.give(Promise.reject(new Error('bans-own-address'))));
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect([screen.queryByRole('alertdialog'), backEnd.sent('connection:add-ban').length]).toEqual([null, 1]);
+});
+
 test('the question about a ban ends with the server that it is on', async () => {
   await open();
   await userEvent.click(screen.getByText('Kim'));
