@@ -7,7 +7,7 @@ type Baseline<Fields> = Typed<Fields> | undefined;
 /** What the user has typed, what changes it, and the values in whose place it was typed. */
 type Kept<Fields> = readonly [
   typed: Typed<Fields>,
-  set: (change: (typed: Typed<Fields>) => Typed<Fields>, over?: Baseline<Fields>) => void,
+  set: (change: (typed: Typed<Fields>) => Typed<Fields>) => void,
   over?: unknown,
 ];
 

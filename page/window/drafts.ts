@@ -252,13 +252,14 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     if (isKnown && isSame(draftIn(place), newest.current.empty)) keepDraft(place, undefined);
   }, [place, isKnown]);
   const set = useCallback(
-    (change: Value | Partial<Value & object> | ((old: Value) => Value), over: unknown = newest.current.now) => {
-      const { draft: old = newest.current.empty, over: before } = (drafts.get(place) ?? {}) as Partial<Kept>;
+    (change: Value | Partial<Value & object> | ((old: Value) => Value)) => {
+      const { empty, now } = newest.current;
+      const { draft: old = empty, over = now } = (drafts.get(place) ?? {}) as Partial<Kept>;
       if (typeof change === 'object') change = { ...(old as object), ...change } as Value;
       const next = typeof change === 'function' ? change(old as Value) : change;
       if (!drafts.has(place)) begun.add(place);
       writing.current = place;
-      keepDraft(place, isSame(next, newest.current.empty) ? undefined : next, before ?? over);
+      keepDraft(place, isSame(next, empty) ? undefined : next, over);
       show(); // React begins to follow a moment after a field can be typed in
     },
     [place],
