@@ -221,6 +221,18 @@ export function handOver(place: string): (isDone: boolean) => void {
   };
 }
 
+/** For a form without a "Cancel". Others give `useAction` their place. */
+export async function sendFrom(place: string, send: () => Promise<unknown>): Promise<void> {
+  const end = handOver(place);
+  let isDone = false;
+  try {
+    await send();
+    isDone = true;
+  } finally {
+    end(isDone);
+  }
+}
+
 function follow(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);

@@ -3,7 +3,7 @@ import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from 
 import { t } from '../../i18n';
 import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField } from '../../ui';
 import { useServerPlace } from '../../window/connection';
-import { useForm } from '../../window/drafts';
+import { sendFrom, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { loggedCopy } from '../shared/copied';
@@ -27,11 +27,10 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
   const place = useServerPlace(['privilege-key', token.slice(0, 8)]);
   const [typed, setTyped] = useForm(place, description);
   const [asks, setAsks] = useState(false);
-  const saving = useAction('', { holdsWindow: true, place });
   const action = useAction('', { holdsWindow: true });
   const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);
   const { call } = actions.connection;
-  const disabled = busy || saving.busy || action.busy;
+  const disabled = busy || action.busy;
 
   const detailOf = ({ type, id1, id2, text }: PrivilegeKeyAction) => {
     const group = (type === 1 || type === 2) && serverGroups.find(({ id }) => id === id1)?.name;
@@ -41,10 +40,11 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
   async function save() {
     if (typed === description) return;
     const change = { token, description: typed, deleteActionIds: [] };
-    await saving.run(async () => {
+    const send = async () => {
       await call('connection:edit-privilege-key', change);
       await onChanged();
-    });
+    };
+    await action.run(() => sendFrom(place, send));
   }
 
   async function removeAction(actionId: number) {
@@ -72,7 +72,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
           label={t('privilegeKey.description')}
           placeholder={t('privilegeKey.descriptionPlaceholder')}
           maxLength={255}
-          disabled={saving.busy}
+          disabled={action.busy}
           value={typed}
           onChange={setTyped}
         />
@@ -92,7 +92,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
           <RemoveButton label={t('common.delete')} disabled={disabled} onClick={() => removeAction(one.actionId)} />
         </Row>
       ))}
-      <Notice kind="error">{saving.error || action.error || actions.error}</Notice>
+      <Notice kind="error">{action.error || actions.error}</Notice>
       <Row className="is-wrapping">
         {asks ? (
           <>
