@@ -35,8 +35,6 @@ export function useDraft<Fields extends object>(
       /** The other side has these now. */
       saved: (sent: Typed<Fields>) =>
         setBaseline(known.current && { ...known.current, ...only(sent, (name) => !isSecret(name)) }),
-      /** Gives up what was typed. */
-      reset: () => setTyped(() => ({})),
     }),
     [setBaseline, setTyped],
   );

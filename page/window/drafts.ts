@@ -224,12 +224,11 @@ export function handOver(place: string): (isDone: boolean) => void {
 /** For a form without a "Cancel". Others give `useAction` their place. */
 export async function sendFrom(place: string, send: () => Promise<unknown>): Promise<void> {
   const end = handOver(place);
-  let isDone = false;
   try {
     await send();
-    isDone = true;
+    end(true);
   } finally {
-    end(isDone);
+    end(false); // only the first word counts
   }
 }
 
