@@ -154,6 +154,7 @@ test('each connection has its own tabs, which gather news in the background', as
   receive('hey', 'pm-2', { authorUid: 'uid-Kim' });
   const told = mainStore().eventLog.filter(({ text }) => text.includes('Kim'));
   expect(told.map(({ text }) => text)).toEqual(['Kim schreibt dir auf a.']);
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatMessages: [] });
   await mainStore().setActiveConnection('a');
   expect(mainStore()).toMatchObject({
     chatTabs: ['server-root', 'ch-1', 'pm-uid-uid-Kim'],

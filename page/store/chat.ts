@@ -4,16 +4,19 @@ import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo, PokeReceived, TreeNode } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
-import { isPrivateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
+import { isPrivateChatId, privateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
 import {
   channelLabel,
+  clientIdOf,
   findClientByUniqueId,
   findNode,
+  isClientNode,
   nicknameOf,
   ownChannelId,
   ownNode,
+  uniqueIdOf,
 } from '../services/tree/nodes';
 import { dropDraft, holdsWords, offerBeside } from '../window/drafts';
 import { tell } from '../window/tell';
@@ -185,6 +188,20 @@ export function offerChat(channel: TreeNode): void {
 }
 
 const isHalfWritten = (id: string | null) => draftIn(draftPlace(get(), id)) !== '';
+
+/** All but the server's, which is no news for anybody in particular. */
+export const waitingChats = ({ unreadChatTabs }: Pick<ChatTabs, 'unreadChatTabs'>) =>
+  unreadChatTabs.filter((id) => id !== SERVER_CHAT);
+
+/** People before channels: an answer to one of them must not go to everybody. */
+export async function showWaitingChat(): Promise<void> {
+  const { activeChatChannelId, selectedNodeId, tree } = get();
+  const waiting = waitingChats(get());
+  if (waiting.length === 0 || isHalfWritten(activeChatChannelId)) return;
+  const node = findNode(tree, selectedNodeId);
+  const theirs = node && isClientNode(node) && privateChatId(clientIdOf(node), uniqueIdOf(node));
+  await showChat(waiting.find((id) => id === theirs) ?? waiting.find(isPrivateChatId) ?? waiting[0]);
+}
 
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;

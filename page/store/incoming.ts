@@ -28,7 +28,7 @@ import {
   withTab,
 } from './chat';
 import { draftPlace } from './drafts';
-import { pushLocalEvent } from './event-log';
+import { logLocally } from './event-log';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
@@ -98,7 +98,7 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
 /** Once for each chat that waits to be read. */
 function logWriter({ author: name }: ChatMessage, connectionId: string | null): void {
   const server = tabOf(connectionId)?.label ?? '';
-  if (shouldLogEvent('chat')) pushLocalEvent(t('event.messageWaits', { name, server }));
+  if (shouldLogEvent('chat')) logLocally(t('event.messageWaits', { name, server }));
 }
 
 /** For a click in a while: to the server, and its chat if one is named, unless the user has left it. */
