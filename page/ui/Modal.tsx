@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useContext, useEffect, useId, useRe
 import { createPortal } from 'react-dom';
 import { t } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
+import { isElement } from '../lib/pages';
 import { IconButton } from './Button';
 import { Form } from './Form';
 import { PageDocument } from './page-document';
@@ -25,6 +26,14 @@ interface Props {
 }
 
 const FOCUSABLE = ':is(button, input, select, textarea, a[href], [tabindex]):not(:disabled, [tabindex="-1"])';
+/** Never a "no" or a "yes, delete": the next Enter would press it. */
+const ANSWER = `.modal-body ${FOCUSABLE}, .modal-footer .yorn-btn-primary:enabled`;
+
+/** What is above a dialog, such as a list of its own, comes after it in the page. */
+const isFieldBeneath = (target: EventTarget | null, dialog: HTMLElement) =>
+  isElement(target) &&
+  target.matches('textarea, input') &&
+  (dialog.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
 
 /** What makes the user silent or deaf can be pressed beneath a dialog too; what lets others hear them again can't. */
 const SILENCING = '.is-silencing[aria-pressed="false"]:enabled';
@@ -64,15 +73,27 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   }, [opener, page, leavesFocus]);
 
   useEffect(() => {
+    const isTopmost = () => [...page.querySelectorAll('.modal')].at(-1) === box.current;
+    /** Whoever was writing means the dialog, and not the half sentence beneath it. */
+    const onEnter = (event: globalThis.KeyboardEvent) => {
+      const isOfText = event.isComposing || event.keyCode === 229 || event.shiftKey;
+      if (event.key !== 'Enter' || isOfText || !isTopmost() || !isFieldBeneath(event.target, box.current!)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      (box.current!.querySelector<HTMLElement>(ANSWER) ?? box.current!).focus();
+    };
+    page.addEventListener('keydown', onEnter, true);
     const onKey = (event: globalThis.KeyboardEvent) => {
-      const topmost = [...page.querySelectorAll('.modal')].at(-1);
-      if (event.key !== 'Escape' || event.defaultPrevented || topmost !== box.current) return;
+      if (event.key !== 'Escape' || event.defaultPrevented || !isTopmost()) return;
       event.preventDefault(); // the dialog beneath hears it too, and by then it is the topmost
       event.stopPropagation();
       onClose?.();
     };
     page.addEventListener('keydown', onKey);
-    return () => page.removeEventListener('keydown', onKey);
+    return () => {
+      page.removeEventListener('keydown', onEnter, true);
+      page.removeEventListener('keydown', onKey);
+    };
   }, [onClose, page]);
 
   return createPortal(

@@ -314,8 +314,8 @@ test('a nickname that is taken can be mended in the prompt', async () => {
   expect(backEnd.sent('connection:set-own-nickname')).toMatchObject([{ nickname: 'Ann' }, { nickname: 'Anna' }]);
 });
 
-test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {
-  const field = document.body.appendChild(document.createElement('textarea'));
+test('a notice leaves the focus to whoever is writing, and takes it from everybody else', async () => {
+  const field = document.body.insertBefore(document.createElement('textarea'), document.body.firstChild);
   onTestFinished(() => field.remove());
   const focused = [];
   for (const element of [field, document.body]) {
@@ -326,6 +326,14 @@ test('a notice leaves the focus to whoever is writing, and takes it from everybo
     act(() => mainStore().clearDisconnectNotice());
   }
   expect(focused).toEqual([field, expect.objectContaining({ textContent: 'OK' })]);
+
+  // Enter is meant for the notice, and not for what was being written beneath it.
+  const heard: string[] = [];
+  field.addEventListener('keydown', ({ key }) => heard.push(key));
+  field.focus();
+  act(() => backEnd.emit('connection:on-disconnect-notice', { title: 'Kicked', message: 'Please read the rules' }));
+  await user.keyboard('a{Enter}');
+  expect([heard, field.value, document.activeElement!.textContent]).toEqual([['a'], 'a', 'OK']);
 });
 
 test('an emptied away message is no message', async () => {
