@@ -260,3 +260,17 @@ test('what others say while the page is away waits in tabs of their own, unread'
   await startStore();
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 9 });
 });
+
+test('private words that nobody has read are named before their server is left, in every window', () => {
+  mainStore().setChatInFront(false);
+  receive('psst', 'pm-uid-Kim');
+  receive('hey', 'pm-uid-Ada', { author: 'Ada', connectionId: 'b' });
+  receive('to all', 'ch-1');
+  const lost = () => [brokenOff('a'), brokenOff('b'), brokenOff()].map((text) => text.split(': ')[1]);
+  expect(lost()).toEqual(['Kim', 'Ada', 'Ada, Kim']);
+  location.hash = 'dialog/connect'; // which takes no messages
+  expect(lost()).toEqual(['Kim', 'Ada', 'Ada, Kim']);
+  // What was said on a server that has gone by itself is there again with it.
+  backEnd.emit('connection:on-connections-changed', tabs('a', ['a', 'b'], 'error'));
+  expect(lost()).toEqual([undefined, undefined, 'Ada, Kim']);
+});
