@@ -212,6 +212,10 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
       activeConnectionId,
     });
   await mainStore().activateChat('pm-7'); // whose number is another's on the next visit
+  enter(connections[0].address, 1, 'connecting'); // by hand
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
+  expect(mainStore().chatTabs).not.toContain('pm-7');
+  await mainStore().activateChat('pm-7');
   enter('mistyped', 2, 'error');
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
   enter(connections[0].address, 3);

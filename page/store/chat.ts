@@ -25,7 +25,7 @@ import type { MainStore } from '.';
 import { get, here, isConnected, sameConnection, set, tabOf, titleOn } from './access';
 import { draftIn, draftPlace } from './drafts';
 import { pushLocalEvent, showToast } from './event-log';
-import { chatsBefore } from './kept';
+import { chatsBefore, withoutNumbers } from './kept';
 import { CHAT_BEGUN } from './told';
 import { untilSent } from './transfers';
 
@@ -286,12 +286,16 @@ export function chatOfConnections(
     activeChatChannelId,
   } = get();
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
-  const tabsOf = (tab: ConnectionTabInfo) =>
-    (staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined) ?? chatsBefore(tab);
+  const isNewVisit = ({ id, visit }: ConnectionTabInfo) => tabOf(id)?.visit !== visit;
+  const tabsOf = (tab: ConnectionTabInfo) => {
+    const chats = staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined;
+    return chats && isNewVisit(tab) ? withoutNumbers(chats) : (chats ?? chatsBefore(tab));
+  };
   const background = connections.filter((tab) => tab.id !== activeId && tabsOf(tab));
   const chatByConnection = Object.fromEntries(background.map((tab) => [tab.id, tabsOf(tab)]));
-  if (isSameServer) return { chatByConnection };
   const active = connections.find(({ id }) => id === activeId);
+  if (isSameServer && !(active && isNewVisit(active))) return { chatByConnection };
   const tabs = activeId === null ? NO_TABS : (active && tabsOf(active)) || FIRST_TABS;
+  if (isSameServer && tabs.activeChatChannelId === activeChatChannelId) return { ...tabs, chatByConnection };
   return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -25,8 +25,11 @@ const allKept = () => asRecord(keptInSession(CHATS_KEY)) as Record<string, Kept 
 /** As the page before this one had them, or this one before the tab has been at another server. */
 export function chatsBefore(tab: ConnectionTabInfo): ChatTabs | undefined {
   const { chats, tab: before } = allKept()[placeOf(tab)] ?? {};
-  if (!chats || before?.visit === tab.visit) return chats;
-  // Somebody's number is another's by now.
+  return chats && before?.visit !== tab.visit ? withoutNumbers(chats) : chats;
+}
+
+/** On the next visit somebody's number is another's. */
+export function withoutNumbers(chats: ChatTabs): ChatTabs {
   const isTheirs = (id: string) => clientIdOfChat(id) === undefined;
   const [chatTabs, unreadChatTabs] = [chats.chatTabs, chats.unreadChatTabs].map((ids) => ids.filter(isTheirs));
   const shown = chats.activeChatChannelId ?? SERVER_CHAT;
