@@ -58,6 +58,11 @@ std::vector<Person> people_in(const Tab& tab, const json& payload)
     return people;
 }
 
+bool is_script(const Row& client)
+{
+    return num(client, "client_type") == 1;
+}
+
 Result<std::int64_t> client_now(const Tab& tab, const Person& person)
 {
     if (person.unique_id.empty() && person.database_id <= 0)
@@ -66,7 +71,7 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
         return person.client_id;
     // What is left of a lost connection stays in sight for a while: of several the newest is alive.
     for (const Row& client : tab.clients | std::views::reverse)
-        if (is(person, client).value_or(false))
+        if (!is_script(client) && is(person, client).value_or(false))
             return tab.clients.id_of(client);
     if (person.nickname.empty())
         return fail("error.clientGone");

@@ -143,6 +143,38 @@ TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
     EXPECT_THAT(reached_by("clientkick"), ElementsAre("2", "9"));
 }
 
+// It has its owner's identity. Those who may see such clients are mostly administrators.
+TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
+{
+    enter();
+    const json answer = {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}};
+    const json kick = {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}, {"reasonId", 5}};
+    const char* script = "notifycliententerview cfid=0 ctid=1 reasonid=0 clid={} client_nickname=backup client_type=1"
+                         " client_unique_identifier=kim+=";
+    rig.get("chat:choose-partner", {{"channelId", "pm-uid-kim%2B%3D"}, {"clientId", 2}});
+    say(fmt::format(fmt::runtime(script), 8));
+    rig.get("chat:send-message", answer);
+    say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
+    say(fmt::format(fmt::runtime(script), 9));
+    rig.get("chat:send-message", answer);
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "8"));
+
+    // Nor when she has left, and the server names all who have her identity.
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids")
+            rig.server().say("notifyclientids cluid=kim+= clid=9 name=backup");
+        if (command.name == "clientinfo")
+            rig.server().say("notifyclientinfo clid=9 client_unique_identifier=kim+= client_type=1");
+        rig.server().answer(command);
+    };
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=8");
+    say("notifyclientleftview cfid=1 ctid=7 reasonid=0 clid=9"); // only out of sight
+    EXPECT_NE(rig.error_of("chat:send-message", answer), "");
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here");
+    EXPECT_THAT(reached_by("clientkick"), IsEmpty());
+}
+
 TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAndKickedFromTheServer)
 {
     connect();
