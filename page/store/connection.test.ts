@@ -276,7 +276,7 @@ describe('when connected', () => {
       return Promise.reject(new Error('channel full'));
     });
     const people = [2, 3, 4].map((clientId) => ({ clientId }));
-    await mainStore().moveClientsToChannel(people, 'ch-1', here());
+    await mainStore().moveClientsToChannel(people, 'ch-2', here());
     expect(mainStore().selectedNodeIds).toEqual(['u-2', 'u-9']);
   });
 

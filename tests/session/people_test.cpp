@@ -111,6 +111,29 @@ TEST_F(People, WhoGoesOnWhileAKickWaitsIsNotThrownOutOfTheNextChannel)
     EXPECT_EQ(reached_by("clientkick").size(), 1u);
 }
 
+TEST_F(People, OfSeveralMovesTheNewestCountsAlsoOneBackToWhereTheyStillAre)
+{
+    const std::tuple<const char*, json, int> deeds[] = {
+        {"connection:join-channel", json::object(), 1},
+        {"connection:move-client", {{"clientId", 2}, {"clientUniqueId", "kim+="}}, 2},
+    };
+    for (const auto& [channel, whom, number] : deeds) {
+        enter();
+        is_flooded = true;
+        for (const char* to : {"ch-2", "ch-1"}) {
+            json payload = whom;
+            payload["channelId"] = to;
+            rig.begin(channel, payload);
+        }
+        rig.loop.settle();
+        is_flooded = false;
+        rig.server().lines.clear();
+        pass(3s);
+        EXPECT_EQ(sent(), fmt::format("clientmove clid={} cid=1", number));
+        EXPECT_EQ(rig.server().lines.size(), 1u);
+    }
+}
+
 TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
 {
     enter();
