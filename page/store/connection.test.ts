@@ -13,6 +13,7 @@ import {
   client,
   homeTree,
   lateAnswer,
+  message,
   serverTree,
   settled,
   startConnected,
@@ -423,6 +424,14 @@ describe('when connected', () => {
     backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: lost });
     await mainStore().connectBookmark(room);
     expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b', defaultChannel: '/5' });
+
+    // Thrown out there while they look at another server: that one stays, with all that is on its way.
+    const thrownOut = [both[0], { ...both[1], state: 'error' as const }];
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: thrownOut });
+    backEnd.emit('chat:on-message', message('unread', 'pm-uid-Kim'));
+    await mainStore().connectBookmark(room);
+    expect(backEnd.sent('connection:connect')).toHaveLength(3);
+    expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b' });
   });
 
   test('who turns elsewhere on the way to a channel enters none there', async () => {
