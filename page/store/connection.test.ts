@@ -3,6 +3,7 @@ import type { TreeNode } from '../contract';
 import { mainStore, promptForConnection } from '.';
 import { here } from './access';
 import { TREE_CACHE_KEY } from '../lib/settings';
+import { t } from '../i18n';
 import { findContact, upsertContact } from '../services/contacts/contacts';
 import { lastNickname } from '../services/profiles/nickname';
 import { useShownPrompt } from '../window/prompt';
@@ -333,6 +334,22 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:set-muted')).toEqual([true, true]);
   });
 
+  test('that nobody here hears the user is said no longer than it is true', () => {
+    const { connections } = tabs('a');
+    const show = (microphone: 'waits' | 'on') =>
+      backEnd.emit('connection:on-connections-changed', {
+        activeConnectionId: 'a',
+        connections: [{ ...connections[0], microphone }, connections[1]],
+      });
+    const message = t('log.microphoneWaits');
+    show('waits');
+    backEnd.emit('voice:on-notice', { level: 'warn', message });
+    show('waits');
+    expect(mainStore().uiToast).toBe(message);
+    show('on');
+    expect(mainStore().uiToast).toBeNull();
+  });
+
   test('away keeps the microphone and the speakers off, and without a message says none', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
     backEnd.answer('voice:get-state', mainStore().voiceState);
@@ -342,6 +359,7 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:set-deafened')).toEqual([]);
     expect(mainStore().uiToast).toBe('Du bist abwesend, also hört dich niemand');
     await mainStore().toggleAway();
+    expect(mainStore().uiToast).toBeNull();
     await mainStore().toggleAway();
     expect(backEnd.sent('connection:set-away').slice(1)).toEqual([
       { away: false, message: '', connectionId: 'a' },
