@@ -193,11 +193,12 @@ const isHalfWritten = (id: string | null) => draftIn(draftPlace(get(), id)) !== 
 export const waitingChats = ({ unreadChatTabs }: Pick<ChatTabs, 'unreadChatTabs'>) =>
   unreadChatTabs.filter((id) => id !== SERVER_CHAT);
 
-/** People before channels: an answer to one of them must not go to everybody. */
+/** People before channels, also one who is in front already: what is meant for them must not go to everybody. */
 export async function showWaitingChat(): Promise<void> {
-  const { activeChatChannelId, selectedNodeId, tree } = get();
-  const waiting = waitingChats(get());
-  if (waiting.length === 0 || isHalfWritten(activeChatChannelId)) return;
+  const { activeChatChannelId: front, selectedNodeId, tree } = get();
+  const isPrivate = isPrivateChatId(front ?? '');
+  const waiting = waitingChats(get()).filter((id) => isPrivateChatId(id) || !isPrivate);
+  if (waiting.length === 0 || isHalfWritten(front)) return;
   const node = findNode(tree, selectedNodeId);
   const theirs = node && isClientNode(node) && privateChatId(clientIdOf(node), uniqueIdOf(node));
   await showChat(waiting.find((id) => id === theirs) ?? waiting.find(isPrivateChatId) ?? waiting[0]);

@@ -90,18 +90,19 @@ test('"Chat" leads to who waits there, unless a text is half-written, and says t
   const chatTabLabels = { 'ch-1': 'Lobby', 'pm-uid-Ada': 'Ada', 'pm-uid-Kim': 'Kim' };
   const chats = { chatTabs: ['server-root', ...Object.keys(chatTabLabels)], chatTabLabels };
   const toLobby = t('chat.toChannel', { name: 'Lobby' });
-  for (const [unreadChatTabs, selectedNodeId, receiver, draft] of [
+  for (const [unreadChatTabs, selectedNodeId, receiver, draft, front = 'server-root'] of [
     [[], 'u-7', t('chat.toServer')],
     [['ch-1'], null, toLobby],
     [['ch-1', 'pm-uid-Ada', 'pm-uid-Kim'], null, t('chat.toPerson', { name: 'Ada' })],
     [['ch-1', 'pm-uid-Ada', 'pm-uid-Kim'], 'u-7', t('chat.toPerson', { name: 'Kim' })],
     [['ch-1', 'pm-uid-Kim'], 'u-7', t('chat.toServer'), 'half a sen'],
-  ] as [string[], string | null, string, string?][]) {
+    [['ch-1'], null, t('chat.toPerson', { name: 'Ada' }), '', 'pm-uid-Ada'],
+  ] as [string[], string | null, string, string?, string?][]) {
     const tree = [...CONNECTED.tree, kim];
-    const front = { activeChatChannelId: 'server-root', selectedNodeId, unreadChatTabs };
+    const looks = { activeChatChannelId: front, selectedNodeId, unreadChatTabs };
     await userEvent.click(screen.getByRole('tab', { name: 'Info' }));
-    act(() => useMainStore.setState({ ...CONNECTED, ...chats, ...front, tree }));
-    if (draft) keepDraft(draftPlace(useMainStore.getState(), 'server-root'), draft);
+    act(() => useMainStore.setState({ ...CONNECTED, ...chats, ...looks, tree }));
+    if (draft) keepDraft(draftPlace(useMainStore.getState(), front), draft);
     await userEvent.click(screen.getByRole('tab', { name: /^Chat/ }));
     screen.getByText(receiver);
   }
