@@ -29,6 +29,9 @@ const FOCUSABLE = ':is(button, input, select, textarea, a[href], [tabindex]):not
 /** Never a "no" or a "yes, delete": the next Enter would press it. */
 const ANSWER = `.modal-body ${FOCUSABLE}, .modal-footer .yorn-btn-primary:enabled`;
 
+/** Nobody who writes looks up sooner. */
+const REST_MS = 1000;
+
 /** What is above a dialog, such as a list of its own, comes after it in the page. */
 const isFieldBeneath = (target: EventTarget | null, dialog: HTMLElement) =>
   isElement(target) &&
@@ -61,6 +64,8 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   const box = useRef<HTMLDivElement>(null);
   const pressedBeside = useRef(false);
   const [opener] = useState(() => page.activeElement as HTMLElement | null);
+  /** When a key was last pressed beneath it. Somebody may be writing as it comes. */
+  const typedAt = useRef(performance.now());
 
   useEffect(() => {
     const dialog = box.current!;
@@ -74,15 +79,17 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
 
   useEffect(() => {
     const isTopmost = () => [...page.querySelectorAll('.modal')].at(-1) === box.current;
-    /** Whoever was writing means the dialog, and not the half sentence beneath it. */
-    const onEnter = (event: globalThis.KeyboardEvent) => {
-      const isOfText = event.isComposing || event.keyCode === 229 || event.shiftKey;
-      if (event.key !== 'Enter' || isOfText || !isTopmost() || !isFieldBeneath(event.target, box.current!)) return;
+    /** Enter sends nothing from beneath. After a pause it means the dialog; who types on hasn't seen that yet. */
+    const onKeyBeneath = (event: globalThis.KeyboardEvent) => {
+      if (!isTopmost() || !isFieldBeneath(event.target, box.current!)) return;
+      if (event.key !== 'Enter' || event.isComposing || event.keyCode === 229 || event.shiftKey)
+        return void (typedAt.current = performance.now());
       event.preventDefault();
       event.stopPropagation();
-      (box.current!.querySelector<HTMLElement>(ANSWER) ?? box.current!).focus();
+      if (performance.now() - typedAt.current > REST_MS)
+        (box.current!.querySelector<HTMLElement>(ANSWER) ?? box.current!).focus();
     };
-    page.addEventListener('keydown', onEnter, true);
+    page.addEventListener('keydown', onKeyBeneath, true);
     const onKey = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || !isTopmost()) return;
       event.preventDefault(); // the dialog beneath hears it too, and by then it is the topmost
@@ -91,7 +98,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
     };
     page.addEventListener('keydown', onKey);
     return () => {
-      page.removeEventListener('keydown', onEnter, true);
+      page.removeEventListener('keydown', onKeyBeneath, true);
       page.removeEventListener('keydown', onKey);
     };
   }, [onClose, page]);

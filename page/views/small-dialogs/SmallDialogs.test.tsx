@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import type { Asked, TreeNode } from '../../contract';
@@ -327,13 +327,18 @@ test('a notice leaves the focus to whoever is writing, and takes it from everybo
   }
   expect(focused).toEqual([field, expect.objectContaining({ textContent: 'OK' })]);
 
-  // Enter is meant for the notice, and not for what was being written beneath it.
+  // Enter sends nothing of what is being written beneath it, and after a pause it is meant for the notice.
   const heard: string[] = [];
   field.addEventListener('keydown', ({ key }) => heard.push(key));
   field.focus();
   act(() => backEnd.emit('connection:on-disconnect-notice', { title: 'Kicked', message: 'Please read the rules' }));
-  await user.keyboard('a{Enter}');
-  expect([heard, field.value, document.activeElement!.textContent]).toEqual([['a'], 'a', 'OK']);
+  await user.keyboard('a{Enter}b{Enter}');
+  expect([heard, field.value, document.activeElement]).toEqual([['a', 'b'], 'ab', field]);
+  const later = performance.now() + 1500;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  await user.keyboard('{Enter}');
+  expect([heard, field.value, document.activeElement!.textContent]).toEqual([['a', 'b'], 'ab', 'OK']);
+  vi.restoreAllMocks();
 });
 
 test('an emptied away message is no message', async () => {
