@@ -10,6 +10,7 @@ const UNREAD_KEY = 'orvane.chat.unread';
 
 let seen: Partial<MainStore> = {};
 let shared = '';
+let isDue = false;
 
 type People = Record<string, string[] | undefined>;
 
@@ -24,10 +25,17 @@ function waitingPeople({ activeConnectionId, chatByConnection, unreadChatTabs, c
 }
 
 export function shareUnread(now: MainStore): void {
-  const { unreadChatTabs: ids, chatByConnection, activeConnectionId: connectionId } = now;
-  if (ids === seen.unreadChatTabs && chatByConnection === seen.chatByConnection) return;
+  if (now.unreadChatTabs === seen.unreadChatTabs && now.chatByConnection === seen.chatByConnection) return;
   seen = now;
-  const news = JSON.stringify({ connectionId, ids, people: waitingPeople(now) });
+  if (!isDue) queueMicrotask(share);
+  isDue = true;
+}
+
+/** Once for all that comes together. */
+function share(): void {
+  isDue = false;
+  const { unreadChatTabs: ids, activeConnectionId: connectionId } = get();
+  const news = JSON.stringify({ connectionId, ids, people: waitingPeople(get()) });
   if (news !== shared) writeSetting(UNREAD_KEY, (shared = news));
 }
 

@@ -82,6 +82,20 @@ void take_own_text(Tab& tab, std::int64_t channel, const std::string& message)
     tab.snapshot();
 }
 
+// For a page that is behind, of each private chat the last hundred messages wait. That holds for the first who write,
+// and for all later ones together: 20,000 made-up names must not cost more than one.
+std::string waiting_room(Tab& tab, const std::string& chat)
+{
+    struct Writers {
+        std::set<std::string> first;
+    };
+    constexpr std::size_t most = 50;
+    std::set<std::string>& first = tab.part<Writers>().first;
+    if (first.size() < most)
+        first.insert(chat);
+    return tab.id + (first.contains(chat) ? chat : "pm-later");
+}
+
 void make_room(std::vector<json>& messages)
 {
     std::map<std::string_view, std::size_t> sizes;
@@ -236,7 +250,8 @@ void take_chat_message(Tab& tab, const Row& row)
     if (num(row, "targetmode") != to_client)
         tab.emit("chat:on-message", message);
     else if (!tab.closed)
-        tab.directory.outbox.emit_recent(tab.id + text(message, "channelId"), 100, "chat:on-message", message);
+        tab.directory.outbox.emit_recent(waiting_room(tab, text(message, "channelId")), 100, "chat:on-message",
+                                         message);
     if (own && num(row, "targetmode") == to_channel)
         take_own_text(tab, channel_of(tab, row), arg(row, "msg"));
 }
