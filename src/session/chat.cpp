@@ -29,14 +29,6 @@ std::string partner_in(std::string_view chat)
     return chat.starts_with(by_unique_id) ? trimmed(url_decode(chat.substr(by_unique_id.size()))) : "";
 }
 
-void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id, Loop::Time told = Loop::here().now())
-{
-    if (tab.chat_partners.size() >= most_messages)
-        tab.chat_partners.clear();
-    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
-    tab.chat_partners[unique_id] = {client_id, told};
-}
-
 std::string unique_id_of(const Tab& tab, std::int64_t client_id)
 {
     if (const Row* client = tab.clients.find(client_id))
@@ -117,6 +109,14 @@ Task<bool> may_be_reached(TabRef tab, std::int64_t client_id, std::string unique
 }
 
 } // namespace
+
+void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id, Loop::Time told)
+{
+    if (tab.chat_partners.size() >= most_messages)
+        tab.chat_partners.clear();
+    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
+    tab.chat_partners[unique_id] = {client_id, told};
+}
 
 std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
 {

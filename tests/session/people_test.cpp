@@ -192,6 +192,9 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
     };
     say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
     say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=8");
+    say(fmt::format(fmt::runtime(script), 2)); // with her number
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here");
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
     say("notifyclientleftview cfid=1 ctid=7 reasonid=0 clid=9"); // only out of sight
     EXPECT_NE(rig.error_of("chat:send-message", answer), "");
     EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here");
