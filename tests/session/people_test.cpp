@@ -134,6 +134,22 @@ TEST_F(People, OfSeveralMovesTheNewestCountsAlsoOneBackToWhereTheyStillAre)
     }
 }
 
+TEST_F(People, WhoIsSentElsewhereMeanwhileIsNotMovedWithTheOthers)
+{
+    enter();
+    auto& server = rig.server();
+    server.on_command = nullptr;
+    rig.begin("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}});
+    rig.begin("connection:move-client", {{"clientId", 2}, {"channelId", "1"}});
+    rig.loop.settle();
+    const std::vector<codec::ParsedCommand> moves = server.asked("clientmove");
+    server.lines.clear();
+    server.on_command = [&](const codec::ParsedCommand& command) { server.answer(command); };
+    server.answer(moves.at(0), {}, R"(id=2568 msg=insufficient\sclient\spermissions)"); // as for one of them
+    pass(1s);
+    EXPECT_THAT(server.lines, ElementsAre(testing::StartsWith("clientmove clid=3 cid=2")));
+}
+
 TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
 {
     enter();

@@ -246,13 +246,18 @@ Plan plan_move_together(std::span<const session::Person> people, const json& pay
 Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload, LeftOut* left_out)
 {
     const std::int64_t channel = *named_channel(payload);
+    auto& wishes = ctx.tab->part<Moves>().by_client;
+    std::map<std::int64_t, std::uint64_t> own_wish;
+    for (const session::Person& person : people)
+        own_wish[person.client_id] = wishes[person.client_id].newest;
     auto need_no_move = [&](const session::Person& person) {
         const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
         const bool is_gone = !now || *now <= 0;
         if (is_gone)
             left_out->add(person, now ? Error{"error.clientGone"} : now.error());
-        const bool is_sent_elsewhere = ctx.tab->part<Moves>().by_client[person.client_id].open > 1;
-        return is_gone || (!is_sent_elsewhere && num(ctx.tab->clients[*now], "cid") == channel);
+        const auto& [newest, open] = wishes[person.client_id];
+        const bool is_there = !is_gone && open == 1 && num(ctx.tab->clients[*now], "cid") == channel;
+        return is_gone || is_there || newest != own_wish[person.client_id];
     };
     Result<Rows> all;
     do { // again when somebody has left, for whose sake the others would stay
@@ -264,8 +269,9 @@ Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload,
     if (all)
         co_return;
     const bool is_final = people.size() == 1 || holds_for_all(all.error());
-    std::erase_if(people, need_no_move);
     for (const session::Person& person : people) {
+        if (need_no_move(person))
+            continue;
         const Result<Rows> moved = is_final ? all : co_await ctx.ask(*plan_move_of(person, payload));
         if (!moved)
             left_out->add(person, moved.error());
