@@ -183,7 +183,7 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
   const stillHere = sameConnection();
   // Not with the answer: that may come when the user has long turned to something else.
   void selectNode(channelId, 'channel');
-  if (isThere) return;
+  // Also for who is there already: the back end knows whether they are on their way to somewhere else.
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password, ...here(), ...asked });
   } catch (error) {
@@ -196,17 +196,20 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
 async function moveClientsToChannel(people: Person[], channelId: string, at: Visit): Promise<void> {
   if (people.length === 0) return;
   const channel = findNode(get().tree, channelId);
-  const password = hasFlag(channel, 'password') ? await askForPassword(channelLabel(channel!)) : undefined;
+  // Then they are to stay, wherever an earlier move would have led.
+  const areThere = people.every((person) => findPerson(get().tree, person)?.parentId === channelId);
+  const needsPassword = !areThere && hasFlag(channel, 'password');
+  const password = needsPassword ? await askForPassword(channelLabel(channel!)) : undefined;
   if (password === null) return;
   const marked = get().selectedNodeIds.flatMap((id) => personOf(findNode(get().tree, id)!) ?? []);
-  set({ selectedNodeIds: [] });
+  if (!areThere) set({ selectedNodeIds: [] });
   try {
     if (people.length === 1) {
       await orvaneInvoke('connection:move-client', { ...people[0], channelId, password, ...at });
     } else {
       const clientIds = people.map(({ clientId }) => clientId);
       await orvaneInvoke('connection:move-clients', { clientIds, people, channelId, password, ...at });
-      pushLocalEvent(t('event.clientsMoved', { count: people.length }));
+      if (!areThere) pushLocalEvent(t('event.clientsMoved', { count: people.length }));
     }
   } catch (error) {
     reportSwitchFailure(error);

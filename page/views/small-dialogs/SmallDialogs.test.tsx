@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import type { Asked, TreeNode } from '../../contract';
@@ -308,8 +308,8 @@ test('a nickname that is taken can be mended in the prompt', async () => {
   expect(backEnd.sent('connection:set-own-nickname')).toMatchObject([{ nickname: 'Ann' }, { nickname: 'Anna' }]);
 });
 
-test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {
-  const field = document.body.appendChild(document.createElement('textarea'));
+test('a notice leaves the focus to whoever is writing, and takes it from everybody else', async () => {
+  const field = document.body.insertBefore(document.createElement('textarea'), document.body.firstChild);
   onTestFinished(() => field.remove());
   const focused = [];
   for (const element of [field, document.body]) {
@@ -320,6 +320,19 @@ test('a notice leaves the focus to whoever is writing, and takes it from everybo
     act(() => mainStore().clearDisconnectNotice());
   }
   expect(focused).toEqual([field, expect.objectContaining({ textContent: 'OK' })]);
+
+  // Enter sends nothing of what is being written beneath it, and after a pause it is meant for the notice.
+  const heard: string[] = [];
+  field.addEventListener('keydown', ({ key }) => heard.push(key));
+  field.focus();
+  act(() => backEnd.emit('connection:on-disconnect-notice', { title: 'Kicked', message: 'Please read the rules' }));
+  await user.keyboard('a{Enter}b{Enter}');
+  expect([heard, field.value, document.activeElement]).toEqual([['a', 'b'], 'ab', field]);
+  const later = performance.now() + 1500;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  await user.keyboard('{Enter}');
+  expect([heard, field.value, document.activeElement!.textContent]).toEqual([['a', 'b'], 'ab', 'OK']);
+  vi.restoreAllMocks();
 });
 
 test('an emptied away message is no message', async () => {
