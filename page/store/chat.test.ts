@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore } from '.';
 import type { ConnectionState } from '../contract';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
@@ -9,6 +9,7 @@ import {
   lateAnswer,
   message,
   serverTree,
+  settled,
   startConnected,
   startStore,
   tabs,
@@ -154,6 +155,7 @@ test('each connection has its own tabs, which gather news in the background', as
   receive('hey', 'pm-2', { authorUid: 'uid-Kim' });
   const told = mainStore().eventLog.filter(({ text }) => text.includes('Kim'));
   expect(told.map(({ text }) => text)).toEqual(['Kim schreibt dir auf a.']);
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatMessages: [] });
   await mainStore().setActiveConnection('a');
   expect(mainStore()).toMatchObject({
     chatTabs: ['server-root', 'ch-1', 'pm-uid-uid-Kim'],
@@ -211,6 +213,10 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
       activeConnectionId,
     });
   await mainStore().activateChat('pm-7'); // whose number is another's on the next visit
+  enter(connections[0].address, 1, 'connecting'); // by hand
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
+  expect(mainStore().chatTabs).not.toContain('pm-7');
+  await mainStore().activateChat('pm-7');
   enter('mistyped', 2, 'error');
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
   enter(connections[0].address, 3);
@@ -258,4 +264,33 @@ test('what others say while the page is away waits in tabs of their own, unread'
   expect(backEnd.sent('app:open-poke-received-window')).toMatchObject([{ message: 'hey' }]);
   await startStore();
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 9 });
+});
+
+test('private words that nobody has read are named before their server is left, in every window', async () => {
+  mainStore().setChatInFront(false);
+  receive('psst', 'pm-uid-Kim');
+  receive('hey', 'pm-uid-Ada', { author: 'Ada', connectionId: 'b' });
+  receive('to all', 'ch-1');
+  const lost = () => [brokenOff('a'), brokenOff('b'), brokenOff()].map((text) => text.split(': ')[1]);
+  expect(lost()).toEqual(['Kim', 'Ada', 'Ada, Kim']);
+  await settled();
+  onTestFinished(() => void (location.hash = ''));
+  location.hash = 'dialog/connect'; // which takes no messages
+  expect(lost()).toEqual(['Kim', 'Ada', 'Ada, Kim']);
+  // What was said on a server that has gone by itself is there again with it.
+  backEnd.emit('connection:on-connections-changed', tabs('a', ['a', 'b'], 'error'));
+  expect(lost()).toEqual([undefined, undefined, 'Ada, Kim']);
+});
+
+test('a thousand made-up names open no thousand chats, and whoever writes beyond them can be read all the same', async () => {
+  receive('friend', 'pm-uid-Kim');
+  for (let n = 0; n < 1000; n++) receive(`${n}`, `pm-uid-${n}`, { author: `Bot ${n}` });
+  receive('again', 'pm-uid-Kim');
+  expect(mainStore().chatTabs.length).toBeLessThan(60);
+  expect(mainStore().otherMessages['pm-uid-Kim']).toHaveLength(2);
+  receive('psst', 'pm-uid-Ada', { author: 'Ada' });
+  expect(mainStore().eventLog[0].text).toBe('Ada schreibt dir auf a.');
+  backEnd.answer('chat:get-messages', [message('psst', 'pm-uid-Ada')]);
+  await mainStore().beginChat('pm-uid-Ada', 'Ada');
+  expect(shownIds()).toEqual(['psst']);
 });

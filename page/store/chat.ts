@@ -4,16 +4,19 @@ import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo, PokeReceived, TreeNode } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
-import { isPrivateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
+import { isPrivateChatId, privateChatId, SERVER_CHAT, uniqueIdOfChat } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
 import {
   channelLabel,
+  clientIdOf,
   findClientByUniqueId,
   findNode,
+  isClientNode,
   nicknameOf,
   ownChannelId,
   ownNode,
+  uniqueIdOf,
 } from '../services/tree/nodes';
 import { dropDraft, holdsWords, offerBeside } from '../window/drafts';
 import { tell } from '../window/tell';
@@ -22,7 +25,7 @@ import type { MainStore } from '.';
 import { get, here, isConnected, sameConnection, set, tabOf, titleOn } from './access';
 import { draftIn, draftPlace } from './drafts';
 import { pushLocalEvent, showToast } from './event-log';
-import { chatsBefore } from './kept';
+import { chatsBefore, withoutNumbers } from './kept';
 import { CHAT_BEGUN } from './told';
 import { untilSent } from './transfers';
 
@@ -186,6 +189,21 @@ export function offerChat(channel: TreeNode): void {
 
 const isHalfWritten = (id: string | null) => draftIn(draftPlace(get(), id)) !== '';
 
+/** All but the server's, which is no news for anybody in particular. */
+export const waitingChats = ({ unreadChatTabs }: Pick<ChatTabs, 'unreadChatTabs'>) =>
+  unreadChatTabs.filter((id) => id !== SERVER_CHAT);
+
+/** People before channels, also one who is in front already: what is meant for them must not go to everybody. */
+export async function showWaitingChat(): Promise<void> {
+  const { activeChatChannelId: front, selectedNodeId, tree } = get();
+  const isPrivate = isPrivateChatId(front ?? '');
+  const waiting = waitingChats(get()).filter((id) => isPrivateChatId(id) || !isPrivate);
+  if (waiting.length === 0 || isHalfWritten(front)) return;
+  const node = findNode(tree, selectedNodeId);
+  const theirs = node && isClientNode(node) && privateChatId(clientIdOf(node), uniqueIdOf(node));
+  await showChat(waiting.find((id) => id === theirs) ?? waiting.find(isPrivateChatId) ?? waiting[0]);
+}
+
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;
   if (!id || hasRoute()) return;
@@ -269,12 +287,16 @@ export function chatOfConnections(
     activeChatChannelId,
   } = get();
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
-  const tabsOf = (tab: ConnectionTabInfo) =>
-    (staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined) ?? chatsBefore(tab);
+  const isNewVisit = ({ id, visit }: ConnectionTabInfo) => tabOf(id)?.visit !== visit;
+  const tabsOf = (tab: ConnectionTabInfo) => {
+    const chats = staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined;
+    return chats && isNewVisit(tab) ? withoutNumbers(chats) : (chats ?? chatsBefore(tab));
+  };
   const background = connections.filter((tab) => tab.id !== activeId && tabsOf(tab));
   const chatByConnection = Object.fromEntries(background.map((tab) => [tab.id, tabsOf(tab)]));
-  if (isSameServer) return { chatByConnection };
   const active = connections.find(({ id }) => id === activeId);
+  if (isSameServer && !(active && isNewVisit(active))) return { chatByConnection };
   const tabs = activeId === null ? NO_TABS : (active && tabsOf(active)) || FIRST_TABS;
+  if (isSameServer && tabs.activeChatChannelId === activeChatChannelId) return { ...tabs, chatByConnection };
   return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -3,6 +3,7 @@ import type { TreeNode } from '../contract';
 import { mainStore, promptForConnection } from '.';
 import { here } from './access';
 import { TREE_CACHE_KEY } from '../lib/settings';
+import { t } from '../i18n';
 import { findContact, upsertContact } from '../services/contacts/contacts';
 import { lastNickname } from '../services/profiles/nickname';
 import { useShownPrompt } from '../window/prompt';
@@ -13,6 +14,7 @@ import {
   client,
   homeTree,
   lateAnswer,
+  message,
   serverTree,
   settled,
   startConnected,
@@ -276,7 +278,7 @@ describe('when connected', () => {
       return Promise.reject(new Error('channel full'));
     });
     const people = [2, 3, 4].map((clientId) => ({ clientId }));
-    await mainStore().moveClientsToChannel(people, 'ch-1', here());
+    await mainStore().moveClientsToChannel(people, 'ch-2', here());
     expect(mainStore().selectedNodeIds).toEqual(['u-2', 'u-9']);
   });
 
@@ -332,6 +334,22 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:set-muted')).toEqual([true, true]);
   });
 
+  test('that nobody here hears the user is said no longer than it is true', () => {
+    const { connections } = tabs('a');
+    const show = (microphone: 'waits' | 'on') =>
+      backEnd.emit('connection:on-connections-changed', {
+        activeConnectionId: 'a',
+        connections: [{ ...connections[0], microphone }, connections[1]],
+      });
+    const message = t('log.microphoneWaits');
+    show('waits');
+    backEnd.emit('voice:on-notice', { level: 'warn', message });
+    show('waits');
+    expect(mainStore().uiToast).toBe(message);
+    show('on');
+    expect(mainStore().uiToast).toBeNull();
+  });
+
   test('away keeps the microphone and the speakers off, and without a message says none', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
     backEnd.answer('voice:get-state', mainStore().voiceState);
@@ -341,6 +359,7 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:set-deafened')).toEqual([]);
     expect(mainStore().uiToast).toBe('Du bist abwesend, also hört dich niemand');
     await mainStore().toggleAway();
+    expect(mainStore().uiToast).toBeNull();
     await mainStore().toggleAway();
     expect(backEnd.sent('connection:set-away').slice(1)).toEqual([
       { away: false, message: '', connectionId: 'a' },
@@ -423,6 +442,14 @@ describe('when connected', () => {
     backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: lost });
     await mainStore().connectBookmark(room);
     expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b', defaultChannel: '/5' });
+
+    // Thrown out there while they look at another server: that one stays, with all that is on its way.
+    const thrownOut = [both[0], { ...both[1], state: 'error' as const }];
+    backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: thrownOut });
+    backEnd.emit('chat:on-message', message('unread', 'pm-uid-Kim'));
+    await mainStore().connectBookmark(room);
+    expect(backEnd.sent('connection:connect')).toHaveLength(3);
+    expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b' });
   });
 
   test('who turns elsewhere on the way to a channel enters none there', async () => {

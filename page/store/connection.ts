@@ -135,8 +135,12 @@ export async function connect({
   showsFailure?: boolean;
 }): Promise<boolean> {
   if (!request.newTab && get().connectionState === 'connecting') return false;
-  const left = request.newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
-  const there = request.newTab ? undefined : tabAt(request.address, request.identityId);
+  const { address, identityId, newTab } = request;
+  const there = newTab ? undefined : tabAt(address, identityId);
+  // Where the same person has lost that server they come back to it, and leave no other one.
+  const lost = newTab || there ? undefined : tabAt(address, identityId, { lost: true });
+  if (lost) request.connectionId = lost.id;
+  const left = newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
   if (there && there.id !== left) return goTo(there.id, request).then(() => true);
   const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
   const nickname =
@@ -146,8 +150,8 @@ export async function connect({
   if (left && brokenOff(left) && !(await confirmLeaving(left))) return false;
   if (!forgetsNickname) rememberNickname(nickname);
 
-  const { sidePanelView } = get();
-  if (!request.newTab) showConnecting(request.address);
+  const { sidePanelView, activeConnectionId } = get();
+  if (!newTab && (!lost || lost.id === activeConnectionId)) showConnecting(address);
   try {
     await orvaneInvoke('connection:connect', { ...request, nickname });
   } catch (error) {

@@ -29,11 +29,17 @@ export const eventLogSlice = {
   showToast,
 };
 
+/** In the log alone, and not in the server's chat, where one would answer it. */
+export function logLocally(text: string, level: Level = 'info'): EventLogEntry {
+  const timestamp = Date.now();
+  const entry = { id: `local-${timestamp}-${randomText(5)}`, timestamp, text, level };
+  prepend(entry);
+  return entry;
+}
+
 /** Only the main window has a log: another window shows the text as a toast and passes it on. */
 export function pushLocalEvent(text: string, level: Level = 'info'): void {
-  const timestamp = Date.now();
-  const id = `local-${timestamp}-${randomText(5)}`;
-  prepend({ id, timestamp, text, level });
+  const { id, timestamp } = logLocally(text, level);
   const { activeChatChannelId, activeConnectionId, chatMessages } = get();
   // The log is hidden along with the info panel.
   if (hasRoute() || (level !== 'info' && !viewPreferences.read().showInfoPanel)) showToast(text);
@@ -47,8 +53,7 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
 }
 
 window.addEventListener(OUTCOME, (event) => {
-  const { text, level } = (event as CustomEvent<{ text: string; level: Level }>).detail;
-  pushLocalEvent(text, level);
+  pushLocalEvent((event as CustomEvent<string>).detail, 'error');
 });
 
 /** `about` names whom or what it was done to: a refusal doesn't. */

@@ -10,11 +10,11 @@ import { get, isConnected, isShown, isUp, visitOf } from './access';
 import { pushError } from './event-log';
 import { LED_TO } from './told';
 
-/** Of somebody who is on that server or about to enter it, the tab in front before any other. */
-export function tabAt(address: string, identityId?: string): ConnectionTabInfo | undefined {
+/** Of somebody who is on that server or about to enter it, or has lost it, the tab in front before any other. */
+export function tabAt(address: string, identityId?: string, { lost = false } = {}): ConnectionTabInfo | undefined {
   const { connections, activeConnectionId } = get();
   const isTheirs = ({ identity }: ConnectionTabInfo) => (identityId ?? identity) === identity;
-  const there = connections.filter((tab) => isUp(tab) && isTheirs(tab) && isSameAddress(tab.address, address));
+  const there = connections.filter((tab) => isUp(tab) !== lost && isTheirs(tab) && isSameAddress(tab.address, address));
   return there.find(({ id }) => id === activeConnectionId) ?? there.at(0);
 }
 

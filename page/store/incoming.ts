@@ -5,6 +5,7 @@ import { t } from '../i18n';
 import { keepInSession, keptInSession } from '../lib/outlive';
 import {
   clientIdOfChat,
+  isPrivateChatId,
   isPrivateMessage,
   privateChatId,
   SERVER_CHAT,
@@ -28,7 +29,7 @@ import {
   withTab,
 } from './chat';
 import { draftPlace } from './drafts';
-import { pushLocalEvent } from './event-log';
+import { logLocally } from './event-log';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
@@ -63,6 +64,16 @@ function withTabRenamed(tabs: ChatTabs, from: string, to: string): ChatTabs {
   };
 }
 
+/** A server may make up any names, and each new chat costs more than the last. */
+const MOST_WAITING = 50;
+
+/** Then the log tells who writes, and their chat, once it is opened, what they have said. */
+const isCrowdedOut = ({ chatTabs, unreadChatTabs }: ChatTabs, message: ChatMessage, id: string) =>
+  isPrivateMessage(message) &&
+  !message.own &&
+  !chatTabs.includes(id) &&
+  unreadChatTabs.filter(isPrivateChatId).length >= MOST_WAITING;
+
 /** The tabs after this message, whose chat is `id` in the page. */
 function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: string): ChatTabs {
   const fromPartner = isPrivateMessage(message) && !message.own && !message.system;
@@ -82,7 +93,8 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
   const named = clientIdOfChat(message.channelId) && !message.own && message.authorUid;
   const id = named ? privateChatId(undefined, named) : message.channelId;
   const before = chatByConnection[connectionId] ?? FIRST_TABS;
-  set({ chatByConnection: { ...chatByConnection, [connectionId]: withMessage(before, message, id) } });
+  if (!isCrowdedOut(before, message, id))
+    set({ chatByConnection: { ...chatByConnection, [connectionId]: withMessage(before, message, id) } });
   if (message.own || !isPrivateMessage(message)) return;
 
   void showOsNotification(
@@ -98,7 +110,7 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
 /** Once for each chat that waits to be read. */
 function logWriter({ author: name }: ChatMessage, connectionId: string | null): void {
   const server = tabOf(connectionId)?.label ?? '';
-  if (shouldLogEvent('chat')) pushLocalEvent(t('event.messageWaits', { name, server }));
+  if (shouldLogEvent('chat')) logLocally(t('event.messageWaits', { name, server }));
 }
 
 /** For a click in a while: to the server, and its chat if one is named, unless the user has left it. */
@@ -145,6 +157,7 @@ function takeMessage(given: ChatMessage): void {
   if ((id.startsWith('ch-') && !node) || isMessageIgnored(given, tree)) return;
 
   const message = asShown(given, id);
+  if (isCrowdedOut(get(), given, id)) return announce(message, id, false, true);
   const name =
     id === SERVER_CHAT ? serverInfo?.name : partner ? nodes.nicknameOf(partner) : node && nodes.channelLabel(node);
   const tabs = withMessage(get(), given, id, name);

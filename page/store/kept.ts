@@ -20,13 +20,19 @@ interface Kept {
   chats: ChatTabs;
   tab: ConnectionTabInfo;
 }
-const allKept = () => asRecord(keptInSession(CHATS_KEY)) as Record<string, Kept | undefined>;
+function allKept() {
+  keepChats();
+  return asRecord(keptInSession(CHATS_KEY)) as Record<string, Kept | undefined>;
+}
 
 /** As the page before this one had them, or this one before the tab has been at another server. */
 export function chatsBefore(tab: ConnectionTabInfo): ChatTabs | undefined {
   const { chats, tab: before } = allKept()[placeOf(tab)] ?? {};
-  if (!chats || before?.visit === tab.visit) return chats;
-  // Somebody's number is another's by now.
+  return chats && before?.visit !== tab.visit ? withoutNumbers(chats) : chats;
+}
+
+/** On the next visit somebody's number is another's. */
+export function withoutNumbers(chats: ChatTabs): ChatTabs {
   const isTheirs = (id: string) => clientIdOfChat(id) === undefined;
   const [chatTabs, unreadChatTabs] = [chats.chatTabs, chats.unreadChatTabs].map((ids) => ids.filter(isTheirs));
   const shown = chats.activeChatChannelId ?? SERVER_CHAT;
@@ -42,11 +48,22 @@ const CHATS = [
   'activeChatChannelId',
 ] as const;
 
-function keepChats(now: MainStore, before: MainStore): void {
+/** Whether they have changed since they were kept. */
+let isDue = false;
+
+/** Once for all that comes together: thousands may write at once, and all chats are written anew each time. */
+function followChange(now: MainStore, before: MainStore): void {
   if (now.sidePanelView !== before.sidePanelView) keepInSession(PANEL_KEY, now.sidePanelView);
-  if (now.connections.length === 0 || CHATS.every((field) => now[field] === before[field])) return;
-  const { connections, activeConnectionId, chatByConnection } = now;
-  const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = now;
+  if (isDue || now.connections.length === 0 || CHATS.every((field) => now[field] === before[field])) return;
+  isDue = true;
+  queueMicrotask(keepChats);
+}
+
+function keepChats(): void {
+  if (!isDue) return;
+  isDue = false;
+  const { connections, activeConnectionId, chatByConnection } = get();
+  const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = get();
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
   const chatsOf = (id: string) => (id === activeConnectionId ? shown : chatByConnection[id]);
   const kept = allKept();
@@ -70,7 +87,7 @@ export function forgetLeft(connections: ConnectionTabInfo[]): void {
 
 export function followChats(): void {
   if (keptInSession(PANEL_KEY) === 'chat') set({ sidePanelView: 'chat' });
-  subscribe(keepChats);
+  subscribe(followChange);
 }
 
 /** Called once. */

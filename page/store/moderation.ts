@@ -1,11 +1,12 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
-import { orvaneInvoke } from '../bridge';
+import { CLOSED, orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText, isOwnAddressError } from '../bridge/errors';
 import type { Asked, MoveChannelsRequest, Person, PokeReceived, TreeNode, Visit } from '../contract';
 import { t } from '../i18n';
 import { channelLabel, findNode, findPerson, hasFlag, ownChannelId, parentOf, personOf } from '../services/tree/nodes';
 import { askConfirm } from '../ui/confirm';
 import { prompt, type PromptRequest } from '../window/prompt';
+import { hasRoute } from '../window/windows';
 import { get, here, isShown, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
 import { endAllAboutServer, serverLeft } from './endings';
@@ -143,6 +144,8 @@ export function dropRequests(): void {
   endAllAboutServer();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
 }
+// The page of a window may outlive it, and opened again the window begins anew.
+window.addEventListener(CLOSED, () => hasRoute() && dropRequests());
 
 function explained(error: unknown) {
   const { kind, key } = classifyChannelSwitchError(error);
@@ -173,7 +176,6 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
     void askForPassword(channelName, {
       submitLabel: t('channelPassword.join'),
       about: channelName,
-      isLogged: true,
       send: (typed, asked) => joinChannel(channelId, typed, asked),
     });
   const isThere = ownChannelId(tree) === channelId;
@@ -181,7 +183,7 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
   const stillHere = sameConnection();
   // Not with the answer: that may come when the user has long turned to something else.
   void selectNode(channelId, 'channel');
-  if (isThere) return;
+  // Also for who is there already: the back end knows whether they are on their way to somewhere else.
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password, ...here(), ...asked });
   } catch (error) {
@@ -194,17 +196,20 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
 async function moveClientsToChannel(people: Person[], channelId: string, at: Visit): Promise<void> {
   if (people.length === 0) return;
   const channel = findNode(get().tree, channelId);
-  const password = hasFlag(channel, 'password') ? await askForPassword(channelLabel(channel!)) : undefined;
+  // Then they are to stay, wherever an earlier move would have led.
+  const areThere = people.every((person) => findPerson(get().tree, person)?.parentId === channelId);
+  const needsPassword = !areThere && hasFlag(channel, 'password');
+  const password = needsPassword ? await askForPassword(channelLabel(channel!)) : undefined;
   if (password === null) return;
   const marked = get().selectedNodeIds.flatMap((id) => personOf(findNode(get().tree, id)!) ?? []);
-  set({ selectedNodeIds: [] });
+  if (!areThere) set({ selectedNodeIds: [] });
   try {
     if (people.length === 1) {
       await orvaneInvoke('connection:move-client', { ...people[0], channelId, password, ...at });
     } else {
       const clientIds = people.map(({ clientId }) => clientId);
       await orvaneInvoke('connection:move-clients', { clientIds, people, channelId, password, ...at });
-      pushLocalEvent(t('event.clientsMoved', { count: people.length }));
+      if (!areThere) pushLocalEvent(t('event.clientsMoved', { count: people.length }));
     }
   } catch (error) {
     reportSwitchFailure(error);

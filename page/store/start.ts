@@ -43,7 +43,7 @@ import {
 import { takeTransfer } from './transfers';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
-import { refreshVoiceState, takeWhisperError } from './voice';
+import { endPastNotice, refreshVoiceState, takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
 /** Whoever writes looks at the words. */
@@ -107,6 +107,9 @@ function followConnections(): void {
   orvaneOn('voice:on-notice', ({ message, level }) => {
     if (isMainWindow()) pushLocalEvent(message, level);
     showToast(message, NOTICE_MS);
+  });
+  subscribe((now, before) => {
+    if (now.connections !== before.connections || now.away !== before.away) endPastNotice(now);
   });
 }
 

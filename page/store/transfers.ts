@@ -1,8 +1,9 @@
-// What is on its way: files, in whichever window they were chosen, and messages.
+// What is on its way, and would be lost: files, in whichever window they were chosen, and messages.
 import type { EventArgument } from '../contract';
 import { t } from '../i18n';
 import { UNTIL_ANSWERED } from '../lib/endings';
 import { askConfirm } from '../ui/confirm';
+import { unreadPeople } from './unread';
 
 type Transfer = EventArgument<'connection:on-file-transfer-progress'>;
 
@@ -34,7 +35,7 @@ function named(title: string, names: string[]): string[] {
   return names.length > 0 ? [`${title} ${shown.join(', ')}`] : [];
 }
 
-/** Names those that end with that connection, or with all; "" when there are none. */
+/** Names those that end with that connection, or with all, and whose words nobody has read; "" when there are none. */
 export function brokenOff(connectionId?: string): string {
   const isMeant = (one: { connectionId?: string }) => !connectionId || one.connectionId === connectionId;
   const known = [...transfers.values()].filter(isMeant);
@@ -49,6 +50,7 @@ export function brokenOff(connectionId?: string): string {
       t('desktop.closeConfirmTexts'),
       [...messages].filter(isMeant).map(({ words }) => words),
     ),
+    ...named(t('desktop.closeConfirmUnread'), unreadPeople(connectionId)),
   ].join('\n');
 }
 

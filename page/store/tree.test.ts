@@ -128,10 +128,11 @@ test.each([
   const asked = useShownPrompt.getState().shown;
   expect(asked?.label.includes('Lobby') ?? false).toBe(id === 781);
   asked?.answer(null);
-  // Who is there already needs no password and no way.
+  // Who is there already needs no password, but may want to stay.
+  backEnd.answer('connection:join-channel', null);
   await mainStore().joinChannel('ch-2');
   expect(useShownPrompt.getState().shown).toBeNull();
-  expect(backEnd.sent('connection:join-channel')).toHaveLength(1);
+  expect(backEnd.sent('connection:join-channel')).toHaveLength(2);
 });
 
 test('what a join leads to never waits for a slow server', async () => {

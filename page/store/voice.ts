@@ -87,6 +87,15 @@ export function whyUnheard(state: MainStore): string {
   return tab?.microphone === 'powerless' ? t('toolbar.noTalkPower') : '';
 }
 
+/** Below it, open speech would be taken for unheard. */
+export function endPastNotice(state: MainStore): void {
+  const { uiToast, away, activeConnectionId } = state;
+  const isPast =
+    (uiToast === t('away.silent') && away === false) ||
+    (uiToast === t('log.microphoneWaits') && tabOf(activeConnectionId)?.microphone !== 'waits');
+  if (isPast) set({ uiToast: null });
+}
+
 async function setDeafened(deafened: boolean): Promise<void> {
   if (!deafened && get().away !== false) return;
   await orvaneInvoke('voice:set-deafened', deafened);

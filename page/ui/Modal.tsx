@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useContext, useEffect, useId, useRe
 import { createPortal } from 'react-dom';
 import { t } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
+import { isElement } from '../lib/pages';
 import { IconButton } from './Button';
 import { Form } from './Form';
 import { PageDocument } from './page-document';
@@ -13,6 +14,8 @@ interface Props {
   icon?: string;
   /** Escape, the close button and the backdrop call it. Without it the dialog can't be dismissed. */
   onClose?: () => void;
+  /** Escape calls this in its place, where the dialog has a "Cancel" that does more than close it. */
+  onCancel?: () => void;
   /** Enter in a field and a button of type "submit" call it. */
   onSubmit?: () => void;
   footer?: ReactNode;
@@ -25,6 +28,17 @@ interface Props {
 }
 
 const FOCUSABLE = ':is(button, input, select, textarea, a[href], [tabindex]):not(:disabled, [tabindex="-1"])';
+/** Never a "no" or a "yes, delete": the next Enter would press it. */
+const ANSWER = `.modal-body ${FOCUSABLE}, .modal-footer .yorn-btn-primary:enabled`;
+
+/** Nobody who writes looks up sooner. */
+const REST_MS = 1000;
+
+/** What is above a dialog, such as a list of its own, comes after it in the page. */
+const isFieldBeneath = (target: EventTarget | null, dialog: HTMLElement) =>
+  isElement(target) &&
+  target.matches('textarea, input') &&
+  (dialog.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
 
 /** What makes the user silent or deaf can be pressed beneath a dialog too; what lets others hear them again can't. */
 const SILENCING = '.is-silencing[aria-pressed="false"]:enabled';
@@ -45,13 +59,25 @@ function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** A dialog above the window. The focus starts at `autoFocus` or the first control, and returns when it closes. */
-export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', children, ...rest }: Props) {
+export function Modal({
+  title,
+  icon,
+  onClose,
+  onCancel = onClose,
+  onSubmit,
+  footer,
+  role = 'dialog',
+  children,
+  ...rest
+}: Props) {
   const { width, className, leavesFocus } = rest;
   const page = useContext(PageDocument);
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
   const pressedBeside = useRef(false);
   const [opener] = useState(() => page.activeElement as HTMLElement | null);
+  /** When a key was last pressed beneath it. Somebody may be writing as it comes. */
+  const typedAt = useRef(performance.now());
 
   useEffect(() => {
     const dialog = box.current!;
@@ -64,16 +90,30 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   }, [opener, page, leavesFocus]);
 
   useEffect(() => {
+    const isTopmost = () => [...page.querySelectorAll('.modal')].at(-1) === box.current;
+    /** Enter sends nothing from beneath. After a pause it means the dialog; who types on hasn't seen that yet. */
+    const onKeyBeneath = (event: globalThis.KeyboardEvent) => {
+      if (!isTopmost() || !isFieldBeneath(event.target, box.current!)) return;
+      if (event.key !== 'Enter' || event.isComposing || event.keyCode === 229 || event.shiftKey)
+        return void (typedAt.current = performance.now());
+      event.preventDefault();
+      event.stopPropagation();
+      if (performance.now() - typedAt.current > REST_MS)
+        (box.current!.querySelector<HTMLElement>(ANSWER) ?? box.current!).focus();
+    };
+    page.addEventListener('keydown', onKeyBeneath, true);
     const onKey = (event: globalThis.KeyboardEvent) => {
-      const topmost = [...page.querySelectorAll('.modal')].at(-1);
-      if (event.key !== 'Escape' || event.defaultPrevented || topmost !== box.current) return;
+      if (event.key !== 'Escape' || event.defaultPrevented || !isTopmost()) return;
       event.preventDefault(); // the dialog beneath hears it too, and by then it is the topmost
       event.stopPropagation();
-      onClose?.();
+      onCancel?.();
     };
     page.addEventListener('keydown', onKey);
-    return () => page.removeEventListener('keydown', onKey);
-  }, [onClose, page]);
+    return () => {
+      page.removeEventListener('keydown', onKeyBeneath, true);
+      page.removeEventListener('keydown', onKey);
+    };
+  }, [onCancel, page]);
 
   return createPortal(
     <div

@@ -137,6 +137,19 @@ std::string_view microphone_of(const Tab& tab)
     return may_hear && !is_on_elsewhere ? "waits" : "off";
 }
 
+std::vector<std::int64_t> own_others(const Tab& tab)
+{
+    std::vector<std::int64_t> ids;
+    auto unique_id = [](const Tab& whose, std::int64_t id) {
+        return arg(whose.clients[id], "client_unique_identifier");
+    };
+    for (const TabRef& other : tab.directory.tabs)
+        if (const std::int64_t id = other->own_client_id; id != tab.own_client_id && tab.clients.find(id))
+            if (unique_id(tab, id) == unique_id(*other, id))
+                ids.push_back(id);
+    return ids;
+}
+
 void audio_changed(Directory& directory)
 {
     forget_lost_listeners(directory);
@@ -163,6 +176,8 @@ void audio_changed(Directory& directory)
     for (const TabRef& tab : directory.tabs) {
         if (tab->output_muted())
             view.deafened_connections.push_back(tab->id);
+        for (const std::int64_t id : own_others(*tab))
+            view.own_clients.emplace(tab->id, id);
         const Announced now{tab->mute_state(), microphone_of(*tab)},
             before = std::exchange(tab->part<Announced>(), now);
         if (now.to_server != before.to_server)

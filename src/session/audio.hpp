@@ -25,6 +25,9 @@ void say_if_unheard(const Directory& directory);
 // lack the talk power for it; "waits" where nobody hears them though they haven't muted; "off".
 std::string_view microphone_of(const Tab& tab);
 
+// The user's other connections to that server, as this one sees them: nobody wants to hear themself.
+std::vector<std::int64_t> own_others(const Tab& tab);
+
 // Works out who hears the user, and tells the voice engine, the page and the servers. After every change of tabs,
 // states, microphone, speakers, whispers or being away.
 void audio_changed(Directory& directory);

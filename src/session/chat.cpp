@@ -29,14 +29,6 @@ std::string partner_in(std::string_view chat)
     return chat.starts_with(by_unique_id) ? trimmed(url_decode(chat.substr(by_unique_id.size()))) : "";
 }
 
-void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id)
-{
-    if (tab.chat_partners.size() >= most_messages)
-        tab.chat_partners.clear();
-    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
-    tab.chat_partners[unique_id] = {client_id, Loop::here().now()};
-}
-
 std::string unique_id_of(const Tab& tab, std::int64_t client_id)
 {
     if (const Row* client = tab.clients.find(client_id))
@@ -82,6 +74,20 @@ void take_own_text(Tab& tab, std::int64_t channel, const std::string& message)
     tab.snapshot();
 }
 
+// For a page that is behind, of each private chat the last hundred messages wait. That holds for the first who write,
+// and for all later ones together: 20,000 made-up names must not cost more than one.
+std::string waiting_room(Tab& tab, const std::string& chat)
+{
+    struct Writers {
+        std::set<std::string> first;
+    };
+    constexpr std::size_t most = 50;
+    std::set<std::string>& first = tab.part<Writers>().first;
+    if (first.size() < most)
+        first.insert(chat);
+    return tab.id + (first.contains(chat) ? chat : "pm-later");
+}
+
 void make_room(std::vector<json>& messages)
 {
     std::map<std::string_view, std::size_t> sizes;
@@ -94,7 +100,23 @@ void make_room(std::vector<json>& messages)
                   [&](const json& message) { return leaving > 0 && message["channelId"] == name && leaving-- > 0; });
 }
 
+// The server's list of somebody's connections doesn't say what they are. Where it doesn't tell that either, they count.
+Task<bool> may_be_reached(TabRef tab, std::int64_t client_id, std::string unique_id)
+{
+    const Result<Row> told = co_await client_row(*tab, {.client_id = client_id});
+    const std::string& now = told ? arg(*told, "client_unique_identifier") : unique_id;
+    co_return !told || (!is_script(*told) && (now.empty() || now == unique_id));
+}
+
 } // namespace
+
+void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id, Loop::Time told)
+{
+    if (tab.chat_partners.size() >= most_messages)
+        tab.chat_partners.clear();
+    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
+    tab.chat_partners[unique_id] = {client_id, told};
+}
 
 std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
 {
@@ -145,20 +167,26 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
                                                   .is_harmless = link::is_empty,
                                                   .about = {{"cluid", unique_id}},
                                                   .is_by_itself = true});
+    Loop::Time told = Loop::here().now();
     const auto known = tab->chat_partners.find(unique_id);
     const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second.client_id;
     std::int64_t id = 0;
     for (const Row& row : found.value_or(Rows()))
-        if (const std::int64_t theirs = num(row, "clid"); id == 0 || theirs == last)
-            id = theirs;
+        if (num(row, "clid") == last)
+            id = last;
+    for (const Row& row : found.value_or(Rows()) | std::views::reverse)
+        if (id == 0 && co_await may_be_reached(tab, num(row, "clid"), unique_id))
+            id = num(row, "clid");
     // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
-    if (!found && last > 0 && co_await unique_id_of(tab, last) == unique_id)
+    if (!found && last > 0 && co_await unique_id_of(tab, last) == unique_id) {
         id = last;
+        told = Loop::here().now();
+    }
     if (id <= 0 && !found)
         co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
     if (id <= 0)
         co_return fail("error.partnerGone");
-    note_partner(*tab, unique_id, id);
+    note_partner(*tab, unique_id, id, told);
     co_return Person{.client_id = id, .unique_id = unique_id};
 }
 
@@ -222,7 +250,8 @@ void take_chat_message(Tab& tab, const Row& row)
     if (num(row, "targetmode") != to_client)
         tab.emit("chat:on-message", message);
     else if (!tab.closed)
-        tab.directory.outbox.emit_recent(tab.id + text(message, "channelId"), 100, "chat:on-message", message);
+        tab.directory.outbox.emit_recent(waiting_room(tab, text(message, "channelId")), 100, "chat:on-message",
+                                         message);
     if (own && num(row, "targetmode") == to_channel)
         take_own_text(tab, channel_of(tab, row), arg(row, "msg"));
 }

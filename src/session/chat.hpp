@@ -31,6 +31,8 @@ template <typename Ask> std::invoke_result_t<Ask, Person> reach(TabRef tab, Pers
         answer = co_await ask(*out_of_view);
     co_return answer;
 }
+// That somebody has turned to the user, from there.
+void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id, Loop::Time told = Loop::here().now());
 // Of several with the partner's identity the last one counts who has written, or was named here.
 void choose_partner(Tab& tab, std::string_view chat, std::int64_t client_id);
 

@@ -6,6 +6,7 @@
 #include "session/chat.hpp"
 #include "session/directory.hpp"
 #include "session/event_log.hpp"
+#include "session/people.hpp"
 #include "session/reasons.hpp"
 #include "session/server.hpp"
 #include "session/sound_events.hpp"
@@ -124,7 +125,8 @@ void client_entered(Tab& tab, const Item& item)
         // Servers tell their count only when they are asked.
         tab.clients_online += from <= 0 && num(item.row, "reasonid") == reason::own_will;
     }
-    if (is_news && from <= 0) // what is left of their last connection doesn't read what is written to them
+    if (is_news && from <= 0
+        && !is_script(client)) // what is left of their last connection doesn't read what is written to them
         tab.chat_partners.erase(arg(client, "client_unique_identifier"));
     tab.clients.put(std::move(client));
 }
@@ -217,6 +219,8 @@ void poked(Tab& tab, const Item& item)
         tab.t(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
               {{"name", invoker.empty() ? client_link(tab, num(row, "invokerid")) : invoker}, {"message", message}}),
         Level::Info, LogKind::Poke);
+    if (is_script(tab.clients[num(row, "invokerid")]))
+        note_partner(tab, arg(row, "invokeruid"), num(row, "invokerid"));
     if (tab.pokes.size() == most_pokes)
         tab.pokes.erase(tab.pokes.begin());
     tab.pokes.push_back({{"invokerName", arg(row, "invokername")},

@@ -18,6 +18,14 @@ std::optional<bool> is(const Person& person, const Row& client)
     return {};
 }
 
+// Whether whoever has that number may be meant. A script may have got it from its owner, who has left.
+bool may_be_meant(const Tab& tab, const Row& client)
+{
+    const auto partner = tab.chat_partners.find(arg(client, "client_unique_identifier"));
+    const bool has_written = partner != tab.chat_partners.end() && partner->second.client_id == num(client, "clid");
+    return !is_script(client) || has_written;
+}
+
 Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
 {
     Row client = merge_rows(CO_TRY(co_await answer));
@@ -58,15 +66,21 @@ std::vector<Person> people_in(const Tab& tab, const json& payload)
     return people;
 }
 
+bool is_script(const Row& client)
+{
+    return num(client, "client_type") == 1;
+}
+
 Result<std::int64_t> client_now(const Tab& tab, const Person& person)
 {
     if (person.unique_id.empty() && person.database_id <= 0)
         return person.client_id;
-    if (const Row* holder = tab.clients.find(person.client_id); holder && is(person, *holder).value_or(true))
+    if (const Row* holder = tab.clients.find(person.client_id);
+        holder && is(person, *holder).value_or(true) && may_be_meant(tab, *holder))
         return person.client_id;
     // What is left of a lost connection stays in sight for a while: of several the newest is alive.
     for (const Row& client : tab.clients | std::views::reverse)
-        if (is(person, client).value_or(false))
+        if (!is_script(client) && is(person, client).value_or(false))
             return tab.clients.id_of(client);
     if (person.nickname.empty())
         return fail("error.clientGone");

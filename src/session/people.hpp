@@ -12,6 +12,10 @@ Person person_in(const Tab& tab, const json& payload);
 // The entries of "people", or who "clientIds" names.
 std::vector<Person> people_in(const Tab& tab, const json& payload);
 
+// A script signs in with its owner's identity. It counts only when it has written, poked or been clicked itself: what
+// is meant for a person must never reach their script.
+bool is_script(const Row& client);
+
 // The number that they have now. Fails when they are no longer in sight.
 Result<std::int64_t> client_now(const Tab& tab, const Person& person);
 // The same for a command that leaves at once. It reaches chat partners out of sight, too, each time that the server has

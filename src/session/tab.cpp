@@ -57,6 +57,7 @@ void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>
 {
     auto listed = [this] { return std::tuple(label, own_channel_id, microphone_of(*this)); };
     const auto before = listed();
+    const std::vector<std::int64_t> own_before = own_others(*this);
     bool changed = false, complete = true;
     for (const codec::ParsedCommand& item : rows) {
         complete = !closed && (!may_go_on || may_go_on(item.row));
@@ -72,7 +73,7 @@ void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>
     finish_line(*this);
     if (changed)
         snapshot();
-    if (changed && !directory.whispers.wishes.empty())
+    if (changed && (!directory.whispers.wishes.empty() || own_before != own_others(*this)))
         audio_changed(directory);
     if (before != listed())
         directory.emit_connection_list();

@@ -3,6 +3,7 @@
 #include "base/payload.hpp"
 #include "base/text.hpp"
 #include "session/audio.hpp"
+#include "session/people.hpp"
 
 #include <algorithm>
 
@@ -35,8 +36,8 @@ void add(Wish& wish, bool is_channel, std::int64_t id)
 void add_people(Wish& wish, const Tab& tab, const std::set<std::string, std::less<>>& unique_ids)
 {
     for (const Row& client : tab.clients)
-        if (const std::int64_t id = tab.clients.id_of(client);
-            id != tab.own_client_id && unique_ids.contains(arg(client, "client_unique_identifier")))
+        if (const std::int64_t id = tab.clients.id_of(client); id != tab.own_client_id && !is_script(client)
+            && unique_ids.contains(arg(client, "client_unique_identifier")))
             add_client(wish, id);
 }
 
@@ -153,9 +154,8 @@ void end_whisper(Directory& directory, std::string_view asker)
 
 void end_unheard_whispers(Directory& directory)
 {
-    std::erase_if(directory.whispers.wishes, [](const Wish& wish) {
-        return wish.is_users_own && wish.listeners.empty() && wish.window.empty();
-    });
+    std::erase_if(directory.whispers.wishes,
+                  [](const Wish& wish) { return wish.is_users_own && wish.listeners.empty() && wish.window.empty(); });
 }
 
 void lose_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_lost)

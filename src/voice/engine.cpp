@@ -73,6 +73,7 @@ void Engine::update_threads()
     mixer.adjust([this](MixSettings& mix) {
         mix.volume = float(prefs().master_volume) / 100 * float(prefs().playback_boost) / 100;
         mix.deafened_connections = view.deafened_connections;
+        mix.own_clients = view.own_clients;
         mix.is_connected = view.any_connected;
         mix.feeds_echo_reference = prefs().echo_cancellation && devices->is_input_open();
         mix.recording = controls.recording;

@@ -139,7 +139,8 @@ bool Mixer::is_quiet()
 float Mixer::gain_of(const StreamKey& key) const
 {
     const ClientAudio client = setting_of(settings.clients, key);
-    if (client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0)
+    if (client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0
+        || settings.own_clients.contains({key.connection_id, key.client_id}))
         return 0;
     float gain = settings.volume * client.volume;
     for (const auto& [plugin, clients] : settings.plugins)

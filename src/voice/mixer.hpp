@@ -44,6 +44,7 @@ struct MixSettings {
     // Where plugins have put everybody. While they do, the user's own places don't count.
     std::optional<std::map<StreamKey, float>> plugin_places;
     std::vector<std::string> deafened_connections;
+    std::set<std::pair<std::string, std::int64_t>> own_clients; // by connection; nobody wants to hear themself
     bool hears_whispers = true;
     bool has_whisper_exceptions = false;
     bool is_connected = false;

@@ -51,6 +51,8 @@ struct AudioView {
     WhisperView whisper;
     bool any_connected = false; // the microphone is open only while it is wanted
     std::vector<std::string> deafened_connections;
+    // By connection, the clients that are the user's own, there by another one.
+    std::set<std::pair<std::string, std::int64_t>> own_clients;
 
     bool operator==(const AudioView&) const = default;
 };

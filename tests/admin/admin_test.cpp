@@ -298,7 +298,7 @@ TEST_F(Admin, WhoHasGoneOutOfSightIsThrownOutToo)
     all_sent();
     EXPECT_EQ(rig.get("connection:ban-client", by_address)["banned"], json::parse(R"(["ip"])"));
     EXPECT_THAT(all_sent(),
-                ElementsAre("clientgetids cluid=kim+=", "clientinfo clid=12",
+                ElementsAre("clientgetids cluid=kim+=", "clientinfo clid=12", "clientinfo clid=12",
                             "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5", "banadd ip=1.1.1.1 time=0"));
 
     // Nor need their number be known.
@@ -328,7 +328,7 @@ TEST_F(Admin, WhoIsBackBesideALostConnectionGoesWithIt)
     rig.get("connection:ban-client", {{"clientId", 2}, {"banIp", false}, {"banHwid", false}});
     EXPECT_THAT(all_sent(),
                 ElementsAre("clientinfo clid=2", "banclient clid=2 time=0",
-                            "clientgetids cluid=kim+=", "clientkick clid=12 reasonid=5"));
+                            "clientgetids cluid=kim+=", "clientinfo clid=12", "clientkick clid=12 reasonid=5"));
 }
 
 TEST_F(Admin, ABanThatIsRefusedInPartIsCarriedOutInAllOthers)

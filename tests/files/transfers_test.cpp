@@ -161,6 +161,22 @@ TEST_F(Transfers, AnUploadIsDoneWhenTheServerSaysSo)
     }
 }
 
+TEST_F(Transfers, AnUploadThatIsCutOffIsNotDoneAlsoWhenTheServerSaysNothing)
+{
+    put_file(target, some_bytes(1 << 20));
+    files().delay = 200ms;
+    files().breaks_off_after = 1 << 19;
+    files().is_silent = true;
+    const int call =
+        rig.begin("connection:upload-channel-file", {{"channelId", 1}, {"path", "/"}, {"sourcePath", target.string()}});
+    while (!rig.is_answered(call)) {
+        rig.loop->advance(50ms);
+        rig.loop.settle();
+    }
+    EXPECT_FALSE(rig.finish(call));
+    EXPECT_EQ(progress().back(), "error");
+}
+
 TEST_F(Transfers, LeavingTheServerOrQuittingLeavesNoHalfFile)
 {
     begin_slow_download();

@@ -1,6 +1,6 @@
 import { test } from 'node:test';
 import { deskFor, sleep, stepsOf, until } from './driver.mjs';
-import { serve, windowTitled } from './screen.mjs';
+import { serve, windowsOn } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -89,12 +89,16 @@ const inWindow = ({ program }, look, ...args) =>
 const reads = (user, text) =>
   until(() => inWindow(user, (document, words) => document.body.innerText.includes(words), text), `"${text}"`);
 
+/** Behind its title stands the server, where there are several. */
+const watchWindow = (desk) =>
+  until(() => windowsOn(desk).find(({ title }) => title.startsWith('Watch together')), 'the window');
+
 /**
  * With the real mouse, as a person does. A click by script can come between a change and its drawing, which puts a
  * checkbox back.
  */
 async function click(user, selector, button = 1) {
-  const { id } = await windowTitled(user.desk, 'Watch together');
+  const { id } = await watchWindow(user.desk);
   const middle = (document, css) => {
     const { x, y, width, height } = document.querySelector(css).getBoundingClientRect();
     return [x + width / 2, y + height / 2].map(Math.round);
@@ -142,7 +146,7 @@ test('three people watch a video together', async (t) => {
   await step('one hosts, another joins from the side panel, and a jump is followed', async () => {
     for (const user of [ann, bob, cid]) await user.connect(server);
     await ann.program.click('.toolbar button', 'Watch together');
-    await windowTitled(ann.desk, 'Watch together');
+    await watchWindow(ann.desk);
     await reads(ann, 'Watch a video together');
     await hosts(ann, FIRST);
     await reads(ann, 'Playing · your video');

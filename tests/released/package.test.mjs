@@ -1,5 +1,6 @@
 // From the start on a used data folder to the end, as one evening goes.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Chromium } from '../program/chromium.mjs';
@@ -9,7 +10,7 @@ import { SoundCard } from '../program/soundCard.mjs';
 import { PipeWire } from '../program/soundServers.mjs';
 import { standInFor } from '../program/standin.mjs';
 import { test } from 'node:test';
-import { openAccessibility, press, start, usedData } from './program.mjs';
+import { openAccessibility, press, program, start, usedData } from './program.mjs';
 
 const SCREEN = '9';
 const FILM = 3000;
@@ -25,6 +26,12 @@ const chosen = {
   },
   'status-bar-display-prefs.json': { nickname: true, identity: true, ping: true },
 };
+
+test('asked for its options or its version it answers without any window', () => {
+  const says = (option) => execFileSync(program, [option], { encoding: 'utf8', env: {} });
+  assert.match(says('--version'), /^Orvane Yorn \d+\.\d+\.\d+\n$/);
+  assert.match(says('--help'), /--standard-look/);
+});
 
 test('what people install talks, listens, shares its screen and keeps what was chosen', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);

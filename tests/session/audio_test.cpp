@@ -235,6 +235,21 @@ TEST_F(Microphone, AFrameReachesOnlyTheServerThatItIsFor)
     EXPECT_THAT(rig.voice->dropped, ElementsAre(two->id));
 }
 
+TEST_F(Microphone, WhoIsOnAServerTwiceDoesNotHearThemself)
+{
+    const TabRef one = connect(), two = second_tab();
+    two->own_client_id = 9;
+    two->clients.put({{"clid", "9"}, {"client_unique_identifier", "mine="}});
+    const char* enters = "notifycliententerview ctid=1 clid=9 client_nickname=Me2 client_unique_identifier=";
+    rig.connections.at(0)->say(enters + std::string("other=")); // on another server that may be anybody
+    rig.loop.settle();
+    const std::pair<std::string, std::int64_t> other{one->id, 9};
+    EXPECT_FALSE(rig.voice->view.own_clients.contains(other));
+    rig.connections.at(0)->say(enters + std::string("mine="));
+    rig.loop.settle();
+    EXPECT_TRUE(rig.voice->view.own_clients.contains(other));
+}
+
 TEST_F(Microphone, WhoMutesItIsHeardNowhere)
 {
     const TabRef one = connect(), two = second_tab();

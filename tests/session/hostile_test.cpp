@@ -114,6 +114,20 @@ TEST_F(HostileServer, SaysNothingWithoutEnd)
         EXPECT_LT(to_text(last(event)).size(), 20'000u) << event;
 }
 
+// For a page that is behind. It can fetch the rest.
+TEST_F(HostileServer, MadeUpNamesDoNotWaitInMasses)
+{
+    connect();
+    std::string line = "notifytextmessage";
+    for (int writer = 0; writer < 2000; ++writer)
+        line += fmt::format("{} targetmode=1 msg=hi target=1 invokerid={} invokername=B invokeruid=u{}=",
+                            writer > 0 ? "|" : "", 100 + writer, writer);
+    say(line);
+    EXPECT_LE(rig.events("chat:on-message").size(), 200u);
+    EXPECT_EQ(last("chat:on-message")["authorUid"], "u1999=");
+    EXPECT_EQ(rig.get("chat:get-missed", {{"since", 0}})["messages"].size(), 2000u);
+}
+
 TEST_F(HostileServer, CannotFillTheMemoryWithPermissions)
 {
     connect();

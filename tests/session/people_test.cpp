@@ -111,6 +111,45 @@ TEST_F(People, WhoGoesOnWhileAKickWaitsIsNotThrownOutOfTheNextChannel)
     EXPECT_EQ(reached_by("clientkick").size(), 1u);
 }
 
+TEST_F(People, OfSeveralMovesTheNewestCountsAlsoOneBackToWhereTheyStillAre)
+{
+    const std::tuple<const char*, json, int> deeds[] = {
+        {"connection:join-channel", json::object(), 1},
+        {"connection:move-client", {{"clientId", 2}, {"clientUniqueId", "kim+="}}, 2},
+    };
+    for (const auto& [channel, whom, number] : deeds) {
+        enter();
+        is_flooded = true;
+        for (const char* to : {"ch-2", "ch-1"}) {
+            json payload = whom;
+            payload["channelId"] = to;
+            rig.begin(channel, payload);
+        }
+        rig.loop.settle();
+        is_flooded = false;
+        rig.server().lines.clear();
+        pass(3s);
+        EXPECT_EQ(sent(), fmt::format("clientmove clid={} cid=1", number));
+        EXPECT_EQ(rig.server().lines.size(), 1u);
+    }
+}
+
+TEST_F(People, WhoIsSentElsewhereMeanwhileIsNotMovedWithTheOthers)
+{
+    enter();
+    auto& server = rig.server();
+    server.on_command = nullptr;
+    rig.begin("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}});
+    rig.begin("connection:move-client", {{"clientId", 2}, {"channelId", "1"}});
+    rig.loop.settle();
+    const std::vector<codec::ParsedCommand> moves = server.asked("clientmove");
+    server.lines.clear();
+    server.on_command = [&](const codec::ParsedCommand& command) { server.answer(command); };
+    server.answer(moves.at(0), {}, R"(id=2568 msg=insufficient\sclient\spermissions)"); // as for one of them
+    pass(1s);
+    EXPECT_THAT(server.lines, ElementsAre(testing::StartsWith("clientmove clid=3 cid=2")));
+}
+
 TEST_F(People, OfSeveralWhoAreMovedNobodyTakesThePlaceOfOneWhoHasLeft)
 {
     enter();
@@ -141,6 +180,41 @@ TEST_F(People, WhoIsBackBeforeTheServerHasMissedThemIsStillThem)
     say("notifyclientleftview cfid=1 ctid=0 reasonid=3 reasonmsg=timeout clid=2");
     rig.get("connection:kick-client", kick);
     EXPECT_THAT(reached_by("clientkick"), ElementsAre("2", "9"));
+}
+
+// It has its owner's identity. Those who may see such clients are mostly administrators.
+TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
+{
+    enter();
+    const json answer = {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}};
+    const json kick = {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"nickname", "Kim"}, {"reasonId", 5}};
+    const char* script = "notifycliententerview cfid=0 ctid=1 reasonid=0 clid={} client_nickname=backup client_type=1"
+                         " client_unique_identifier=kim+=";
+    rig.get("chat:choose-partner", {{"channelId", "pm-uid-kim%2B%3D"}, {"clientId", 2}});
+    say(fmt::format(fmt::runtime(script), 8));
+    rig.get("chat:send-message", answer);
+    say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
+    say(fmt::format(fmt::runtime(script), 9));
+    rig.get("chat:send-message", answer);
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "8"));
+
+    // Nor when she has left, and the server names all who have her identity.
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids")
+            rig.server().say("notifyclientids cluid=kim+= clid=9 name=backup");
+        if (command.name == "clientinfo")
+            rig.server().say("notifyclientinfo clid=9 client_unique_identifier=kim+= client_type=1");
+        rig.server().answer(command);
+    };
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=8");
+    say(fmt::format(fmt::runtime(script), 2)); // with her number
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here");
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
+    say("notifyclientleftview cfid=1 ctid=7 reasonid=0 clid=9"); // only out of sight
+    EXPECT_NE(rig.error_of("chat:send-message", answer), "");
+    EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here");
+    EXPECT_THAT(reached_by("clientkick"), IsEmpty());
 }
 
 TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAndKickedFromTheServer)

@@ -26,7 +26,7 @@ Task<bool> write_all(GOutputStream* output, std::string_view bytes)
 
 void report(World& world, const Files::Permit& permit, int status, std::string_view message)
 {
-    if (world.clients.contains(permit.client))
+    if (world.clients.contains(permit.client) && !world.files.is_silent)
         world.tell(world.clients.at(permit.client), "notifystatusfiletransfer",
                    {{{"clientftfid", permit.clientftfid},
                      {"status", std::to_string(status)},

@@ -41,6 +41,7 @@ struct Files {
     bool starts_first = false; // tells of the start before its "ok"
     std::optional<std::uint64_t> breaks_off_after; // so many bytes
     bool loses_uploads = false; // takes all bytes, and then reports a failure
+    bool is_silent = false; // tells nobody how an upload has ended
     std::chrono::milliseconds delay{0}; // before each piece
 };
 

@@ -180,8 +180,9 @@ TEST_F(Mixing, WhatPluginsChangeCountsBesideWhatTheUserHasSet)
 
 TEST_F(Mixing, WhoIsNotHeardLeavesNoBacklog)
 {
-    for (const MixSettings& silencing :
-         {MixSettings{.clients = {{anna, {.muted = true}}}}, {.deafened_connections = {"a"}}}) {
+    for (const MixSettings& silencing : {MixSettings{.clients = {{anna, {.muted = true}}}},
+                                         {.deafened_connections = {"a"}},
+                                         {.own_clients = {{"a", anna.client_id}}}}) {
         mixer.drop("a");
         mixer.adjust([&](MixSettings& mix) { mix = silencing; });
         hear_all(0, 10);

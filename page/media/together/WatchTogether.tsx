@@ -7,7 +7,7 @@ import { usePopoutWindow } from '../../services/appearance/popout';
 import { useNow } from '../../services/chat/time-stamps';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { useMainStore } from '../../store';
-import { isShown } from '../../store/access';
+import { here, isShown, tabOf, titleOn } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { Button, Checkbox, EmptyState, formatClock, Notice, TextField } from '../../ui';
 import { drawInto } from '../../ui/page-document';
@@ -15,7 +15,16 @@ import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
 import { embedUrl, videoIdOf } from './links';
 import { isJoinable, isSame, type Person, type Room, timeOf, useRoomsAt } from './rooms';
-import { attachPlayer, follow, hostVideo, runSession, setGuestControl, stopWatching, useSession } from './session';
+import {
+  attachPlayer,
+  audience,
+  follow,
+  hostVideo,
+  runSession,
+  setGuestControl,
+  stopWatching,
+  useSession,
+} from './session';
 
 /** One for each film: what the page of the one before still says must not be taken for the next player's words. */
 function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
@@ -142,7 +151,7 @@ function People({ room }: { room: Room | undefined }) {
   );
 }
 
-function OtherRooms({ rooms, at }: { rooms: Room[]; at?: Visit }) {
+function OtherRooms({ rooms, at }: { rooms: Room[]; at: Visit }) {
   const { t } = useI18n();
   return (
     <section>
@@ -177,7 +186,8 @@ function Content({ setup }: { setup: VideoSetup }) {
   const { t } = useI18n();
   useMovingPictures();
   useEffect(runSession, []);
-  const { videoId, at, own, host, error, ending } = useSession();
+  const { videoId, own, host, error, ending } = useSession();
+  const at = audience();
   const rooms = useRoomsAt(at);
   const [query, setQuery] = useState('');
   const [results, setResults] = useState<FoundVideo[]>();
@@ -229,10 +239,7 @@ function Content({ setup }: { setup: VideoSetup }) {
       </main>
       <aside>
         <People room={room} />
-        <OtherRooms
-          rooms={rooms.filter((other) => other !== room && !isOwn(other) && isJoinable(other))}
-          at={at ?? undefined}
-        />
+        <OtherRooms rooms={rooms.filter((other) => other !== room && !isOwn(other) && isJoinable(other))} at={at} />
       </aside>
     </div>
   );
@@ -248,11 +255,14 @@ export function WatchTogether() {
   const hasNews = useSession(({ videoId, ending }) => videoId !== null || ending !== '');
   const [isOpen, setIsOpen] = useState(false);
   const [setup, setSetup] = useState<VideoSetup>();
-  const root = usePopoutWindow('orvane-watch-together', isOpen, () => setIsOpen(false), t('watchTogether.title'));
+  useSession(({ at, home }) => at ?? home);
+  const title = useMainStore(() => titleOn(tabOf(audience().connectionId), t('watchTogether.title')));
+  const root = usePopoutWindow('orvane-watch-together', isOpen, () => setIsOpen(false), title);
 
   useEffect(() => {
     if (!isWanted) return;
     useMediaPanel.getState().consumeWatchTogetherOpenRequest();
+    useSession.setState({ home: here() });
     setIsOpen(true);
     void orvaneInvoke('media:get-setup').then(setSetup);
   }, [isWanted]);

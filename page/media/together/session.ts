@@ -38,6 +38,8 @@ interface SessionState {
   videoId: string | null;
   /** The server on which it began. The user may look at others meanwhile. */
   at: Visit | null;
+  /** On which the window was opened. */
+  home: Visit | null;
   /** As whom the others there know the user, once the first report has reached them. */
   own: Identity | null;
   /** The followed host, as last reported; null for whoever is the host. */
@@ -65,6 +67,7 @@ const NOTHING_ON = {
 
 export const useSession = create<SessionState>(() => ({
   ...NOTHING_ON,
+  home: null,
   guestControl: readText(GUEST_CONTROL_KEY) !== 'false',
   error: '',
   ending: '',
@@ -245,9 +248,15 @@ function show(next: Partial<SessionState>): void {
   set(next);
 }
 
+/** The next film is for those who watched the last one, or beside whom the window was opened. */
+export function audience(): Visit {
+  const { at, home } = state();
+  const isThere = home && mainStore().connections.some(({ id }) => isSameVisit(visitOf(id), home));
+  return at ?? (isThere ? home : here());
+}
+
 export function hostVideo(videoId: string): void {
-  // The next film is for those who watched the last one, whatever server the user looks at.
-  const at = state().at ?? here();
+  const at = audience();
   show({ host: null, status: 'paused', videoId, at, error: '', ending: '', isHostSilent: false });
   report();
 }

@@ -118,6 +118,17 @@ describe('a session', () => {
     };
   }
 
+  test('a film is for those beside whom the window was opened, unless the user has left them', async () => {
+    useSession.setState({ home: here() });
+    takeSnapshot(tabs('b'));
+    hostVideo(VIDEO);
+    expect(useSession.getState().at).toEqual(A);
+    takeSnapshot(tabs('b', ['b']));
+    hostVideo(VIDEO);
+    expect(useSession.getState().at).toMatchObject({ connectionId: 'b' });
+    useSession.setState({ home: null });
+  });
+
   test('whoever joins a paused film sees its picture, however long the player takes to begin', async () => {
     annIs('paused', 43);
     follow(roomsAt(here())[0]);

@@ -229,6 +229,21 @@ test('of several photos that are dropped on the chat each is sent, in their orde
   expect(sent.map(({ data }) => data.__bytes)).toEqual([[1], [2], [3]]);
 });
 
+test('six pictures that are dropped at once go out only after a question', async () => {
+  backEnd.answer('chat:upload-image', { cid: 4, path: '/', name: 'a.gif', size: 1 });
+  const photo = { type: 'image/gif', size: 1, arrayBuffer: async () => Uint8Array.of(1) };
+  const field = show('ch-4');
+  for (const [answer, sent] of [
+    [t('common.cancel'), 0],
+    [t('common.ok'), 6],
+  ] as const) {
+    fireEvent.drop(field, { dataTransfer: { files: Array(6).fill(photo), types: ['Files'] } });
+    await userEvent.click(await screen.findByRole('button', { name: answer }));
+    await waitFor(() => expect(backEnd.sent('chat:send-message')).toHaveLength(sent));
+    expect(screen.queryByRole('alertdialog')).toBeNull();
+  }
+});
+
 test('a picture that is pasted while another one is on its way follows it', async () => {
   const first = lateAnswer();
   backEnd.answer('chat:upload-image', first.ask);

@@ -10,7 +10,7 @@ import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { useDropTarget } from '../../ui/use-drop-target';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
-import { imagesDroppedIn, sendImage } from './send-image';
+import { imagesDroppedIn, sendImages } from './send-image';
 import { useOnFocus } from '../../window/use-window';
 
 /** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
@@ -88,15 +88,11 @@ function PartnerStatus() {
   );
 }
 
-function sendDropped(data: DataTransfer): void {
-  for (const image of imagesDroppedIn(data)) void sendImage(image);
-}
-
 /** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
   const visit = useMainStore(({ activeConnectionId: id }) => `${id}/${tabOf(id)?.visit}`);
-  const { handlers } = useDropTarget(holdsFiles, 'copy', sendDropped);
+  const { handlers } = useDropTarget(holdsFiles, 'copy', (data) => void sendImages(imagesDroppedIn(data)));
   const tell = () => mainStore().setChatInFront(inFront);
   useOnFocus(tell);
   useEffect(() => {

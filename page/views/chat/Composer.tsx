@@ -28,7 +28,15 @@ import { SetAside } from '../shared/NotSentYet';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
 import { Receiver } from './Receiver';
-import { copiedImage, IMAGE_TYPES, imagesAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
+import {
+  copiedImage,
+  IMAGE_TYPES,
+  imagesAmong,
+  isOfOtherChannel,
+  sendImage,
+  sendImages,
+  useUpload,
+} from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
 const MOST_ROWS = 6;
@@ -163,7 +171,8 @@ export function Composer({ connected, visit }: Props) {
     const images = imagesAmong(event.clipboardData.files);
     if (images.length === 0 && event.clipboardData.getData('text')) return;
     event.preventDefault(); // the web view would delete what is selected
-    for (const image of images.length > 0 ? images : [copiedImage()]) void sendImage(image);
+    if (images.length > 0) void sendImages(images);
+    else void sendImage(copiedImage());
   }
 
   async function onContextMenu(event: MouseEvent): Promise<void> {

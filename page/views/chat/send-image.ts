@@ -8,7 +8,10 @@ import { IMAGE_NAME } from '../../services/chat-text/links';
 import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { here, isConnected, sameConnection } from '../../store/access';
+import { labelOf } from '../../store/chat';
+import { serverLeft } from '../../store/endings';
 import { pushError } from '../../store/event-log';
+import { askConfirm } from '../../ui/confirm';
 
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
@@ -36,6 +39,19 @@ export async function copiedImage(): Promise<Blob | undefined> {
     const type = IMAGE_TYPES.find((type) => item.types.includes(type));
     if (type) return item.getType(type);
   }
+}
+
+const MOST_UNASKED = 5;
+
+/** Dropped or pasted at once. A whole folder may still have been marked. */
+export async function sendImages(images: (File | string)[]): Promise<void> {
+  const { activeChatChannelId: chat } = mainStore();
+  if (images.length > MOST_UNASKED) {
+    const message = t('chat.sendImages', { count: images.length, name: labelOf(mainStore(), chat ?? '') });
+    const isWanted = await askConfirm({ title: t('chat.send'), message, danger: true, signal: serverLeft() });
+    if (!isWanted || chat !== mainStore().activeChatChannelId) return;
+  }
+  for (const image of images) void sendImage(image);
 }
 
 /** One after the other, as they were chosen. */

@@ -4,8 +4,10 @@ import { expect, test } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
 import { runViewEntry } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
+import { draftPlace } from '../../store/drafts';
 import { backEnd } from '../../testing/backEnd';
 import { ConfirmHost } from '../../ui/confirm';
+import { keepDraft } from '../../window/drafts';
 import { seasonsOn } from '../seasons/seasons';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
@@ -82,17 +84,26 @@ test('whoever quits or leaves a server is told which files would be cut off, and
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'c2' }]);
 });
 
-test('"Chat" only changes the view, whoever waits, and says to whom one writes there', async () => {
+test('"Chat" leads to who waits there, unless a text is half-written, and says to whom one writes', async () => {
   await showMainWindow();
-  const chats = { chatTabs: ['server-root', 'ch-1', 'pm-uid-Kim'], chatTabLabels: { 'ch-1': 'Lobby' } };
-  for (const [activeChatChannelId, receiver] of [
-    ['server-root', t('chat.toServer')],
-    ['ch-1', t('chat.toChannel', { name: 'Lobby' })],
-  ]) {
-    act(() => useMainStore.setState({ ...CONNECTED, ...chats, unreadChatTabs: ['pm-uid-Kim'], activeChatChannelId }));
+  const kim = { id: 'u-7', type: 'user', name: 'Kim', parentId: 'ch-1', meta: { clid: 7, uid: 'Kim' } } as const;
+  const chatTabLabels = { 'ch-1': 'Lobby', 'pm-uid-Ada': 'Ada', 'pm-uid-Kim': 'Kim' };
+  const chats = { chatTabs: ['server-root', ...Object.keys(chatTabLabels)], chatTabLabels };
+  const toLobby = t('chat.toChannel', { name: 'Lobby' });
+  for (const [unreadChatTabs, selectedNodeId, receiver, draft, front = 'server-root'] of [
+    [[], 'u-7', t('chat.toServer')],
+    [['ch-1'], null, toLobby],
+    [['ch-1', 'pm-uid-Ada', 'pm-uid-Kim'], null, t('chat.toPerson', { name: 'Ada' })],
+    [['ch-1', 'pm-uid-Ada', 'pm-uid-Kim'], 'u-7', t('chat.toPerson', { name: 'Kim' })],
+    [['ch-1', 'pm-uid-Kim'], 'u-7', t('chat.toServer'), 'half a sen'],
+    [['ch-1'], null, t('chat.toPerson', { name: 'Ada' }), '', 'pm-uid-Ada'],
+  ] as [string[], string | null, string, string?, string?][]) {
+    const tree = [...CONNECTED.tree, kim];
+    const looks = { activeChatChannelId: front, selectedNodeId, unreadChatTabs };
     await userEvent.click(screen.getByRole('tab', { name: 'Info' }));
-    await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
-    expect(useMainStore.getState().activeChatChannelId).toBe(activeChatChannelId);
+    act(() => useMainStore.setState({ ...CONNECTED, ...chats, ...looks, tree }));
+    if (draft) keepDraft(draftPlace(useMainStore.getState(), front), draft);
+    await userEvent.click(screen.getByRole('tab', { name: /^Chat/ }));
     screen.getByText(receiver);
   }
 });

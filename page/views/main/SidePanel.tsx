@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react';
 import { useI18n } from '../../i18n';
 import { VideoDock } from '../../media/VideoEntry';
-import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
+import { showWaitingChat, waitingChats } from '../../store/chat';
 import { useMediaPanel } from '../../store/media-panel';
 import { formatCount, type Tab, Tabs } from '../../ui';
 import { Chat } from '../chat/Chat';
@@ -11,6 +11,8 @@ import { InfoPanel } from '../info/InfoPanel';
 type Page = 'info' | 'chat' | 'video';
 
 function show(page: Page): void {
+  // First, for what is in front counts as read.
+  if (page === 'chat') void showWaitingChat();
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
@@ -24,7 +26,7 @@ function writeAfterClick({ detail, target }: MouseEvent): void {
 export function SidePanel() {
   const { t } = useI18n();
   const chatShown = useMainStore((state) => state.sidePanelView === 'chat');
-  const unread = useMainStore((state) => state.unreadChatTabs.filter((id) => id !== SERVER_CHAT).length);
+  const unread = useMainStore((state) => waitingChats(state).length);
   const videos = useMediaPanel((media) => media.videoCount + media.watchCount);
   const videoShown = useMediaPanel((media) => media.view === 'video') && videos > 0;
 

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import type { Asked, TreeNode } from '../../contract';
@@ -109,7 +109,7 @@ test('a poke that fails with its connection leaves its text in the log', async (
   act(() => dropRequests());
   await act(async () => fail(new Error('lost')));
   expect(mainStore().eventLog[0]).toMatchObject({
-    text: 'Poke: Ada: come at nine — lost',
+    text: 'Poke — a: Ada: come at nine — lost',
     level: 'error',
   });
 });
@@ -151,31 +151,25 @@ test('what has gone out meanwhile cannot be cancelled, only closed', async () =>
 });
 
 test.each([
-  ['waits when its dialog goes by itself', async () => act(() => dropRequests())],
-  [
-    'is refused for its pace once its dialog is closed',
-    async ({ tell }: { tell(isSent: boolean): void }) => {
-      tell(true);
-      await user.keyboard('{Escape}');
-      await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
-      tell(false);
-    },
-  ],
-])('a poke that %s is taken back and told, and waits in the next dialog', async (_, happen) => {
-  const poke = await pokeSlowly('wake up');
-  backEnd.answer('app:take-back', () => {
-    poke.give(Promise.reject(new Error('taken-back')));
-    return true;
-  });
-  await happen(poke);
-  await waitFor(() => expect(mainStore().eventLog[0].text).toMatch(/^Poke: Kim: wake up — Not sent yet/));
-  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
-  expect([written(), screen.queryByText(/^Not sent yet/) !== null]).toEqual(['wake up', true]);
-});
+  ['the × closes it', () => user.click(screen.getByRole('button', { name: 'Close' }))],
+  ['its user turns to another server', async () => act(() => dropRequests())],
+])(
+  'a poke goes out although %s before the server has it, and waits in the next dialog when it is refused',
+  async (_, go) => {
+    const poke = await pokeSlowly('wake up');
+    await go();
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+    expect(backEnd.sent('app:take-back')).toEqual([]);
+    await act(async () => poke.give(Promise.reject(new Error('no right'))));
+    expect(mainStore().eventLog[0].text).toBe('Poke — a: Kim: wake up — no right');
+    act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+    expect(written()).toBe('wake up');
+  },
+);
 
 test.each([
   ['taken', null, 'You poked Kim: wake up', ''],
-  ['refused', new Error('no right'), 'Poke: Kim: wake up — no right', 'wake up'],
+  ['refused', new Error('no right'), 'Poke — a: Kim: wake up — no right', 'wake up'],
 ])('a poke that is %s late is told by name, and leaves alone what was opened since', async (_, failure, end, kept) => {
   const first = await pokeSlowly('wake up');
   await first.tell(true);
@@ -314,8 +308,8 @@ test('a nickname that is taken can be mended in the prompt', async () => {
   expect(backEnd.sent('connection:set-own-nickname')).toMatchObject([{ nickname: 'Ann' }, { nickname: 'Anna' }]);
 });
 
-test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {
-  const field = document.body.appendChild(document.createElement('textarea'));
+test('a notice leaves the focus to whoever is writing, and takes it from everybody else', async () => {
+  const field = document.body.insertBefore(document.createElement('textarea'), document.body.firstChild);
   onTestFinished(() => field.remove());
   const focused = [];
   for (const element of [field, document.body]) {
@@ -326,6 +320,19 @@ test('a notice leaves the focus to whoever is writing, and takes it from everybo
     act(() => mainStore().clearDisconnectNotice());
   }
   expect(focused).toEqual([field, expect.objectContaining({ textContent: 'OK' })]);
+
+  // Enter sends nothing of what is being written beneath it, and after a pause it is meant for the notice.
+  const heard: string[] = [];
+  field.addEventListener('keydown', ({ key }) => heard.push(key));
+  field.focus();
+  act(() => backEnd.emit('connection:on-disconnect-notice', { title: 'Kicked', message: 'Please read the rules' }));
+  await user.keyboard('a{Enter}b{Enter}');
+  expect([heard, field.value, document.activeElement]).toEqual([['a', 'b'], 'ab', field]);
+  const later = performance.now() + 1500;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  await user.keyboard('{Enter}');
+  expect([heard, field.value, document.activeElement!.textContent]).toEqual([['a', 'b'], 'ab', 'OK']);
+  vi.restoreAllMocks();
 });
 
 test('an emptied away message is no message', async () => {

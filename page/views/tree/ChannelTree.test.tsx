@@ -110,7 +110,11 @@ test('a marquee selects clients, its click is swallowed, and dragging one of the
   fireEvent.click(row('Ann'), { altKey: true });
   drag('Ann', 'Me');
   drag('Ann', 'Cleo');
-  expect(backEnd.sent('connection:move-clients')).toMatchObject([{ clientIds: [2, 3], channelId: 'ch-2' }]);
+  // Also to where they are: they may be on their way to somewhere else.
+  expect(backEnd.sent('connection:move-clients')).toMatchObject([
+    { clientIds: [2, 3], channelId: 'ch-1' },
+    { clientIds: [2, 3], channelId: 'ch-2' },
+  ]);
 });
 
 test('a click with Ctrl chooses a further client, or one less, and shows who was chosen last', () => {

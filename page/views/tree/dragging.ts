@@ -1,5 +1,5 @@
 import { type DragEvent, type RefObject, useEffect, useRef, useState } from 'react';
-import type { TreeNode, Visit } from '../../contract';
+import type { Person, TreeNode, Visit } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import * as nodes from '../../services/tree/nodes';
 import { mainStore } from '../../store';
@@ -40,10 +40,12 @@ function hintFor(part: number, dragged: TreeNode, target: TreeNode): DropHint | 
 
 function move(dragged: TreeNode, target: TreeNode, hint: DropHint, at: Visit): void {
   const store = mainStore();
-  if (isChannel(dragged)) void store.moveChannelsInTree([dragged.id], target.id, MODES[hint]);
-  else if (channelOf(target) !== channelOf(dragged)) {
-    void store.moveClientsToChannel(store.peopleToMove(dragged), channelOf(target), at);
-  }
+  if (isChannel(dragged)) return void store.moveChannelsInTree([dragged.id], target.id, MODES[hint]);
+  const to = channelOf(target);
+  // Back where they still are, they take nobody along who is elsewhere.
+  const isComing = (person: Person) =>
+    to !== channelOf(dragged) || nodes.findPerson(store.tree, person)?.parentId === to;
+  void store.moveClientsToChannel(store.peopleToMove(dragged).filter(isComing), to, at);
 }
 
 /** Whoever has got the number of somebody who was picked up and has left isn't moved in their place. */

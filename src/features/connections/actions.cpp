@@ -111,6 +111,29 @@ Plan delete_channel(const Tab&, const json& payload)
     return link::Command{"channeldelete", {{"cid", TRY(named_channel(payload))}, {"force", "1"}}};
 }
 
+// While the server's word on them is still to come, the newest wish decides where somebody is.
+struct Moves {
+    struct Wishes {
+        std::uint64_t newest = 0;
+        int open = 0;
+    };
+    std::map<std::int64_t, Wishes> by_client;
+};
+
+// An older wish that waits for its turn isn't sent any more. So one that leads to where they still are may matter.
+Task<Reply> send_there(Ctx ctx, link::Command move, session::Person whom, std::int64_t channel)
+{
+    auto& [newest, open] = ctx.tab->part<Moves>().by_client[whom.client_id];
+    const Row& client = ctx.tab->clients[session::client_now(*ctx.tab, whom).value_or(0)];
+    if (open == 0 && num(client, "cid") == channel)
+        co_return nullptr;
+    move.is_wanted = [&newest, mine = ++newest, also = move.is_wanted] { return newest == mine && (!also || also()); };
+    ++open;
+    Reply moved = co_await exec(ctx, move);
+    --open;
+    co_return moved;
+}
+
 // The channel to which the user has gone, while the server's word on it is still to come.
 struct OnTheWay {
     std::int64_t to = 0;
@@ -122,22 +145,25 @@ Task<Reply> join_channel(Ctx ctx, json payload)
     CO_TRY(ctx.connected_tab());
     link::Command move = CO_TRY(move_own_client(*ctx.tab, payload));
     auto& [way, texts] = ctx.tab->part<OnTheWay>();
-    move.is_wanted = [&way, channel = *named_channel(payload)] { return (way = channel) > 0; };
-    Reply joined = co_await exec(ctx, move);
-    if (way == *named_channel(payload)) // else they have gone on meanwhile
+    const std::int64_t channel = *named_channel(payload);
+    move.is_wanted = [&way, channel] { return (way = channel) > 0; };
+    Reply joined = co_await send_there(ctx, move, {.client_id = ctx.tab->own_client_id}, channel);
+    if (way == channel) // else they have gone on meanwhile
         way = 0;
     for (const auto& go_on : std::exchange(texts, {}))
         go_on(true);
-    if (std::string password = text(payload, "password"); joined && !password.empty())
+    if (std::string password = text(payload, "password"); ctx.tab->own_channel_id == channel && !password.empty())
         ctx.tab->channel_password = std::move(password);
     co_return joined;
 }
 
 Task<Reply> move(Ctx ctx, json payload)
 {
-    const bool is_own = ctx.connected_tab() && client_id(payload, "clientId") == ctx.tab->own_client_id;
-    return is_own ? join_channel(std::move(ctx), std::move(payload))
-                  : carry_out(std::move(ctx), std::move(payload), move_client);
+    CO_TRY(ctx.connected_tab());
+    if (client_id(payload, "clientId") == ctx.tab->own_client_id)
+        co_return co_await join_channel(std::move(ctx), std::move(payload));
+    const link::Command command = CO_TRY(move_client(*ctx.tab, payload));
+    co_return co_await send_there(ctx, command, session::person_in(*ctx.tab, payload), *named_channel(payload));
 }
 
 // Out of the server wherever they are, but out of no other channel than the one in which the user saw them: they may go
@@ -220,12 +246,18 @@ Plan plan_move_together(std::span<const session::Person> people, const json& pay
 Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload, LeftOut* left_out)
 {
     const std::int64_t channel = *named_channel(payload);
+    auto& wishes = ctx.tab->part<Moves>().by_client;
+    std::map<std::int64_t, std::uint64_t> own_wish;
+    for (const session::Person& person : people)
+        own_wish[person.client_id] = wishes[person.client_id].newest;
     auto need_no_move = [&](const session::Person& person) {
         const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
         const bool is_gone = !now || *now <= 0;
         if (is_gone)
             left_out->add(person, now ? Error{"error.clientGone"} : now.error());
-        return is_gone || num(ctx.tab->clients[*now], "cid") == channel;
+        const auto& [newest, open] = wishes[person.client_id];
+        const bool is_there = !is_gone && open == 1 && num(ctx.tab->clients[*now], "cid") == channel;
+        return is_gone || is_there || newest != own_wish[person.client_id];
     };
     Result<Rows> all;
     do { // again when somebody has left, for whose sake the others would stay
@@ -237,8 +269,9 @@ Task<> move_together(Ctx ctx, std::vector<session::Person> people, json payload,
     if (all)
         co_return;
     const bool is_final = people.size() == 1 || holds_for_all(all.error());
-    std::erase_if(people, need_no_move);
     for (const session::Person& person : people) {
+        if (need_no_move(person))
+            continue;
         const Result<Rows> moved = is_final ? all : co_await ctx.ask(*plan_move_of(person, payload));
         if (!moved)
             left_out->add(person, moved.error());
@@ -253,12 +286,17 @@ Task<Reply> move_clients(Ctx ctx, json payload)
     if (people.empty())
         co_return invalid_value("clientIds");
     CO_TRY(named_channel(payload));
+    auto& wishes = ctx.tab->part<Moves>().by_client;
+    for (const session::Person& person : people)
+        ++wishes[person.client_id].newest, ++wishes[person.client_id].open;
     LeftOut left_out;
     for (std::span<const session::Person> rest = people; !rest.empty();) {
         const auto next = rest.first(std::min(rest.size(), most_rows));
         rest = rest.subspan(next.size());
         co_await move_together(ctx, {next.begin(), next.end()}, payload, &left_out);
     }
+    for (const session::Person& person : people)
+        --wishes[person.client_id].open;
     if (left_out.names.empty())
         co_return nullptr;
     if (left_out.names.size() == people.size())

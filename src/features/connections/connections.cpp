@@ -10,6 +10,7 @@
 #include "resolve/typed.hpp"
 #include "session/chat.hpp"
 #include "session/connection_task.hpp"
+#include "session/people.hpp"
 #include "session/snapshot.hpp"
 #include "session/way_back.hpp"
 
@@ -119,7 +120,8 @@ json list_presence(const Ctx& ctx, const json& payload)
     for (const TabRef& tab : ctx.app->directory.tabs | std::views::filter(&Tab::connected)) {
         std::set<std::string> present;
         for (const Row& client : tab->clients)
-            if (const std::string& unique_id = arg(client, "client_unique_identifier"); wanted.contains(unique_id))
+            if (const std::string& unique_id = arg(client, "client_unique_identifier");
+                wanted.contains(unique_id) && !session::is_script(client))
                 present.insert(unique_id);
         const json entry = {{"connectionId", tab->id},
                             {"visit", tab->visit},

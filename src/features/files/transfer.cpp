@@ -122,13 +122,19 @@ public:
                 break;
             char rest[256];
             if (g_socket_condition_timed_wait(socket, G_IO_IN, between_looks.count(), stop, nullptr)
-                && read(rest, sizeof rest).value_or(0) == 0)
+                && TRY(read(rest, sizeof rest)) == 0)
                 g_usleep(between_looks.count() / 10); // it has closed its side, and may still be taking from ours
             const std::uint64_t before = std::exchange(left, unacknowledged());
             if (left != before)
                 last_moved = now;
         }
-        return left > 0 ? incomplete(size - std::min(left, size), size) : Result<>();
+        if (left > 0)
+            return incomplete(size - std::min(left, size), size);
+        // Of a broken connection the system has thrown away what was still to be sent.
+        Failure failure;
+        if (!g_socket_check_connect_result(socket, failure.slot()))
+            return socket_failure(failure);
+        return {};
     }
 
 private:
