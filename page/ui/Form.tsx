@@ -1,4 +1,4 @@
-import type { FormHTMLAttributes, ReactNode } from 'react';
+import type { ComponentProps, FormHTMLAttributes, ReactNode } from 'react';
 import { t } from '../i18n';
 import { Button } from './Button';
 
@@ -70,3 +70,10 @@ export function FormButtons({ label, busy = false, isSent, ready = true, danger,
     </>
   );
 }
+
+/** Whoever presses it writes on: the keyboard stays in its field. */
+export const ApplyButton = ({ disabled, onClick }: Pick<ComponentProps<typeof Button>, 'disabled' | 'onClick'>) => (
+  <Button disabled={disabled} onMouseDown={(event) => event.preventDefault()} onClick={onClick}>
+    {t('common.apply')}
+  </Button>
+);

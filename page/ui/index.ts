@@ -2,7 +2,7 @@ export { Button, IconButton, onFirstClick, RemoveButton } from './Button';
 export { classes } from './classes';
 export { CommitField } from './CommitField';
 export { Checkbox, Field, type Option, Radio, Range, Select, Slider, Switch, TextArea, TextField } from './fields';
-export { Form, FormButtons } from './Form';
+export { ApplyButton, Form, FormButtons } from './Form';
 export { indexAfterKey } from './keys';
 export { Card, EmptyState, Notice, Row, Spacer, Spinner, Stack, WindowLayout } from './layout';
 export { List } from './List';

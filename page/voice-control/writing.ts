@@ -74,10 +74,21 @@ export function belongsToLostText(event: KeyboardEvent): boolean {
   return false;
 }
 
-function onClick(): void {
+function endWriting(): void {
   lastClick = Date.now();
   field = null;
   isCutOff = false;
+}
+
+function onClick({ target }: Event): void {
+  endWriting();
+  const entry = isElement(target) ? target.closest(TEXT_ENTRY) : null;
+  if (entry?.matches(':disabled')) {
+    // The rest of a sentence, for a form that is closed for a moment.
+    field = entry;
+    isCutOff = true;
+    lastStir = lastClick;
+  } else setTimeout(() => (field = isEntry(focused()) ? focused() : null)); // some buttons leave the keyboard there
 }
 
 /** Someone who wrote in another window has lost that; with the time of the last key. */
@@ -112,7 +123,8 @@ export function followWriting(page: Window): () => void {
   watcher.observe(page.document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
   const ending = new AbortController();
   const { signal } = ending;
-  page.addEventListener('mousedown', onClick, { capture: true, signal });
+  // A closed field hears no "mousedown".
+  page.addEventListener('pointerdown', onClick, { capture: true, signal });
   page.addEventListener('focusin', onFocus, { capture: true, signal });
   // Not on their way down: there the fields' own would come by.
   page.addEventListener('blur', onWindowLost, { signal });
@@ -122,6 +134,6 @@ export function followWriting(page: Window): () => void {
     ending.abort();
     watcher.disconnect();
     stopHearing();
-    onClick();
+    endWriting();
   };
 }

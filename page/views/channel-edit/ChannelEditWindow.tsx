@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { cancelWindow, orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
-import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
+import { ApplyButton, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useShownWhen } from '../../window/standing';
@@ -55,11 +55,7 @@ function Footer({ channel, busy, isSent, ready, onApply, onCancel }: FooterProps
       )}
       <Spacer />
       <FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={ready && name !== ''} onCancel={onCancel}>
-        {!isNew && (
-          <Button disabled={!ready || !draft.changed || !name} onClick={onApply}>
-            {t('common.apply')}
-          </Button>
-        )}
+        {!isNew && <ApplyButton disabled={!ready || !draft.changed || !name} onClick={onApply} />}
       </FormButtons>
     </>
   );

@@ -152,9 +152,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
           <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties]))} />
           <ui.Spacer />
           <ui.FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={connected} onCancel={cancelWindow}>
-            <ui.Button disabled={busy || !connected || !changed} onClick={save}>
-              {t('common.apply')}
-            </ui.Button>
+            <ui.ApplyButton disabled={busy || !connected || !changed} onClick={save} />
           </ui.FormButtons>
         </>
       }

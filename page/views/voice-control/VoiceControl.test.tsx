@@ -131,6 +131,14 @@ describe('after a text field went away by itself', () => {
     ['it is disabled', () => void (written.disabled = true)],
     ['a notice takes the focus', () => void render(<button autoFocus>OK</button>)],
     ['another field takes the focus', () => void render(<textarea autoFocus />)],
+    [
+      'its form is closed, and somebody clicks into it to write on',
+      () => {
+        written.disabled = true;
+        vi.advanceTimersByTime(5000);
+        fireEvent.pointerDown(written);
+      },
+    ],
   ])('the rest of the sentence does nothing until a pause: %s', async (_, lose) => {
     const heard = vi.fn();
     document.addEventListener('keydown', heard);
@@ -149,7 +157,7 @@ describe('after a text field went away by itself', () => {
   });
 
   test.each([
-    ['a click', () => fireEvent.mouseDown(document.body)],
+    ['a click', () => fireEvent.pointerDown(document.body) && written.blur()],
     ['Enter', () => type('Enter')],
     ['Escape', () => type('Escape')],
   ])('hotkeys work at once when its user ended it with %s', async (_, end) => {
