@@ -266,6 +266,18 @@ test('what others say while the page is away waits in tabs of their own, unread'
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 9 });
 });
 
+test('from the tray a server is left at once, and the window comes only to ask', async () => {
+  const leave = async () => {
+    backEnd.emit('app:on-disconnect-wanted', undefined);
+    await settled();
+    return [backEnd.sent('app:focus-main-window').length, backEnd.sent('connection:disconnect').length];
+  };
+  receive('psst', 'pm-uid-Kim');
+  expect(await leave()).toEqual([1, 0]);
+  await mainStore().activateChat('pm-uid-Kim');
+  expect(await leave()).toEqual([1, 1]);
+});
+
 test('private words that nobody has read are named before their server is left, in every window', async () => {
   mainStore().setChatInFront(false);
   receive('psst', 'pm-uid-Kim');
