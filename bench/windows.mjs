@@ -97,8 +97,8 @@ const handles = [
 ];
 const times = await openingTimes(30);
 console.log(
-  `from a window's call to its first paint: ${median(times).toFixed(0)} ms, ` +
-    `the slowest of ${times.length} ${Math.max(...times).toFixed(0)} ms (limit: 150 ms)`,
+  `from a window's call to its first paint: ${median(times).toFixed(0)} ms (limit: 150 ms), ` +
+    `the slowest of ${times.length} ${Math.max(...times).toFixed(0)} ms`,
 );
 await program.request('POST', '/window', { handle: handles[0] });
 const bareViews = Promise.all([1, 2].map((times) => bareViewAfter(FIRST + times * WINDOWS)));

@@ -1,7 +1,7 @@
 import type { Answer, CommandChannel, EventArgument, EventChannel, Payload, Sent } from '../contract/calls';
-import { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
+import { cancelWindow, CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
 
-export { CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell };
+export { cancelWindow, CLOSED, closeWindow, holdWindowOpen, leaveWindow, shell };
 
 type Handler = (...args: never[]) => void;
 type PayloadArguments<C extends CommandChannel> = undefined extends Sent<C> ? [payload?: Sent<C>] : [Sent<C>];

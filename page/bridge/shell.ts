@@ -40,9 +40,9 @@ export function shell(): Shell {
   return window.yornShell;
 }
 
-type MayClose = () => boolean | Promise<boolean>;
+type MayClose = (isCancelled: boolean) => boolean | Promise<boolean>;
 
-/** Its user has closed the window. */
+/** Its user has closed the window. Whoever still needs its page prevents the default, and calls `leaveWindow` later. */
 export const CLOSED = 'orvane-window-closed';
 
 const holds = new Set<{ mayClose: MayClose }>();
@@ -59,12 +59,16 @@ export function holdWindowOpen(mayClose: MayClose = () => false): () => void {
   };
 }
 
-/** However its user closes it: by its buttons, by a key or by the desktop. */
-export async function closeWindow(): Promise<void> {
-  for (const { mayClose } of [...holds]) if (!(await mayClose())) return;
-  dispatchEvent(new Event(CLOSED));
-  await leaveWindow();
+async function close(isCancelled: boolean): Promise<void> {
+  for (const { mayClose } of [...holds]) if (!(await mayClose(isCancelled))) return;
+  if (dispatchEvent(new Event(CLOSED, { cancelable: true }))) await leaveWindow();
 }
+
+/** By its user's hand. What they have set going there goes on. */
+export const closeWindow = () => close(false);
+
+/** By the "Cancel" of its form, or Escape: that takes back what the form has set going. */
+export const cancelWindow = () => close(true);
 
 /** By the program: what is still unsent in it waits. */
 export async function leaveWindow(): Promise<void> {

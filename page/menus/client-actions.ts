@@ -91,7 +91,6 @@ export async function askForOwnNickname(question: { title: string; label: string
     icon: 'client-change_nickname',
     maxLength: LONGEST_NICKNAME,
     signal: serverLeft(),
-    isLogged: true,
     async send(text, asked) {
       const nickname = text.trim();
       if (nickname !== question.initialValue)

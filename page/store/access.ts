@@ -37,6 +37,9 @@ export const visitOf = (connectionId: string | null | undefined): Visit => ({
 export const titleOn = (tab: ConnectionTabInfo | undefined, title: string): string =>
   tab && get().connections.length > 1 ? t('window.titleOn', { title, server: tab.label }) : title;
 
+/** The same for what is about the server that is shown. */
+export const titleHere = (title: string): string => titleOn(tabOf(get().activeConnectionId), title);
+
 /** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */
 export const here = (): Visit => visitOf(get().activeConnectionId);
 

@@ -53,8 +53,7 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
 }
 
 window.addEventListener(OUTCOME, (event) => {
-  const { text, level } = (event as CustomEvent<{ text: string; level: Level }>).detail;
-  pushLocalEvent(text, level);
+  pushLocalEvent((event as CustomEvent<string>).detail, 'error');
 });
 
 /** `about` names whom or what it was done to: a refusal doesn't. */

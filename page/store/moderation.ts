@@ -1,11 +1,12 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
-import { orvaneInvoke } from '../bridge';
+import { CLOSED, orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText, isOwnAddressError } from '../bridge/errors';
 import type { Asked, MoveChannelsRequest, Person, PokeReceived, TreeNode, Visit } from '../contract';
 import { t } from '../i18n';
 import { channelLabel, findNode, findPerson, hasFlag, ownChannelId, parentOf, personOf } from '../services/tree/nodes';
 import { askConfirm } from '../ui/confirm';
 import { prompt, type PromptRequest } from '../window/prompt';
+import { hasRoute } from '../window/windows';
 import { get, here, isShown, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
 import { endAllAboutServer, serverLeft } from './endings';
@@ -143,6 +144,8 @@ export function dropRequests(): void {
   endAllAboutServer();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
 }
+// The page of a window may outlive it, and opened again the window begins anew.
+window.addEventListener(CLOSED, () => hasRoute() && dropRequests());
 
 function explained(error: unknown) {
   const { kind, key } = classifyChannelSwitchError(error);
@@ -173,7 +176,6 @@ async function joinChannel(channelId: string, password?: string, asked?: Asked):
     void askForPassword(channelName, {
       submitLabel: t('channelPassword.join'),
       about: channelName,
-      isLogged: true,
       send: (typed, asked) => joinChannel(channelId, typed, asked),
     });
   const isThere = ownChannelId(tree) === channelId;

@@ -18,6 +18,8 @@ export const RECORDING_TOGGLED = topic('recording-toggled');
 export const DIALOG_ASKED = topic<Partial<MainStore>>('dialog-asked');
 /** Another window has changed the music bot that may be shown. */
 export const BOT_CHANGED = topic('bot-changed');
+/** On which server a window is making a new group; null when it is made or refused. */
+export const GROUP_IN_MAKING = topic<string | null>('group-in-making');
 /** Somebody looks at the contact book. */
 export const CONTACTS_LOOKED_AT = topic('contacts-looked-at');
 export const CONTACT_MUTED = topic<{ uniqueId: string; muted: boolean }>('contact-muted');

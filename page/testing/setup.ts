@@ -2,6 +2,7 @@ import { cleanup, configure } from '@testing-library/react';
 import { afterAll, afterEach } from 'vitest';
 import { loadLanguage } from '../i18n/translate';
 import { forgetDrafts } from '../window/drafts';
+import { useClosed } from '../window/route';
 import { backEnd, madeUpShell } from './backEnd';
 
 // What the web view has, and Debian's Node 18 not yet.
@@ -25,6 +26,7 @@ afterEach(() => {
   cleanup();
   backEnd.reset();
   forgetDrafts();
+  useClosed.setState({ opening: 0 });
   localStorage.clear();
   sessionStorage.clear();
 });

@@ -14,6 +14,8 @@ interface Props {
   icon?: string;
   /** Escape, the close button and the backdrop call it. Without it the dialog can't be dismissed. */
   onClose?: () => void;
+  /** Escape calls this in its place, where the dialog has a "Cancel" that does more than close it. */
+  onCancel?: () => void;
   /** Enter in a field and a button of type "submit" call it. */
   onSubmit?: () => void;
   footer?: ReactNode;
@@ -57,7 +59,17 @@ function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** A dialog above the window. The focus starts at `autoFocus` or the first control, and returns when it closes. */
-export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', children, ...rest }: Props) {
+export function Modal({
+  title,
+  icon,
+  onClose,
+  onCancel = onClose,
+  onSubmit,
+  footer,
+  role = 'dialog',
+  children,
+  ...rest
+}: Props) {
   const { width, className, leavesFocus } = rest;
   const page = useContext(PageDocument);
   const titleId = useId();
@@ -94,14 +106,14 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
       if (event.key !== 'Escape' || event.defaultPrevented || !isTopmost()) return;
       event.preventDefault(); // the dialog beneath hears it too, and by then it is the topmost
       event.stopPropagation();
-      onClose?.();
+      onCancel?.();
     };
     page.addEventListener('keydown', onKey);
     return () => {
       page.removeEventListener('keydown', onKeyBeneath, true);
       page.removeEventListener('keydown', onKey);
     };
-  }, [onClose, page]);
+  }, [onCancel, page]);
 
   return createPortal(
     <div

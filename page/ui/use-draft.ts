@@ -7,7 +7,7 @@ type Baseline<Fields> = Typed<Fields> | undefined;
 /** What the user has typed, what changes it, and the values in whose place it was typed. */
 type Kept<Fields> = readonly [
   typed: Typed<Fields>,
-  set: (change: (typed: Typed<Fields>) => Typed<Fields>, over?: Baseline<Fields>) => void,
+  set: (change: (typed: Typed<Fields>) => Typed<Fields>) => void,
   over?: unknown,
 ];
 
@@ -32,24 +32,9 @@ export function useDraft<Fields extends object>(
         }),
       /** The other side's values. They show in every field that the user has not touched. */
       receive: setBaseline,
-      /** After sending: what was typed meanwhile is still to be sent, also when it is what was there before. */
-      saved(sent: Typed<Fields>) {
-        const before = known.current;
-        const now = before && { ...before, ...only(sent, (name) => !isSecret(name)) };
-        setBaseline(now);
-        // Emptied first: what is left begins anew, in the place of what stands there now.
-        let later: Typed<Fields> = {};
-        setTyped((typed) => {
-          later = {
-            ...only<Fields>(before ?? {}, (name) => name in sent && !(name in typed)),
-            ...only(typed, (name) => !(name in sent) || !isSame(typed[name], sent[name])),
-          };
-          return {};
-        });
-        setTyped(() => later, now);
-      },
-      /** Gives up what was typed. */
-      reset: () => setTyped(() => ({})),
+      /** The other side has these now. */
+      saved: (sent: Typed<Fields>) =>
+        setBaseline(known.current && { ...known.current, ...only(sent, (name) => !isSecret(name)) }),
     }),
     [setBaseline, setTyped],
   );

@@ -1,7 +1,17 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import { closeWindow, leaveWindow } from '../bridge';
-import { draftIn, draftPlace, followDrafts, forgetDrafts, keepDraft, useForm, useReturned } from './drafts';
+import {
+  draftIn,
+  draftPlace,
+  followDrafts,
+  forgetDrafts,
+  handOver,
+  keepDraft,
+  useForm,
+  useReturned,
+  useSetAside,
+} from './drafts';
 
 const AT_HOME = { address: 'home.test', identity: 'first' };
 const EMPTY = { topic: '', message: '', limit: 0, password: '' as string | null };
@@ -68,6 +78,22 @@ test('of a text that somebody else wrote only the change counts when its form is
     location.hash = '';
     expect(draftIn('description')).toBe(kept && typed);
   }
+});
+
+test('an order that is refused when its form has gone is offered beside the next one, and takes nothing of that', () => {
+  const first = open();
+  write(first, { topic: 'First', message: 'one' });
+  const end = handOver('form');
+  expect([first.result.current.form.topic, draftIn('form')]).toEqual(['First', undefined]);
+  first.unmount();
+  const next = open();
+  write(next, { topic: 'Second', limit: 7 });
+  end(false);
+  const { result } = renderHook(() => useSetAside());
+  expect([next.result.current.form.topic, result.current[0].text]).toEqual(['Second', 'First\none']);
+  act(() => result.current[0].takeUp());
+  expect(next.result.current.form).toMatchObject({ topic: 'First', message: 'one' });
+  expect(result.current[0].text).toBe('Second');
 });
 
 test('another window shows what is written in this one', () => {

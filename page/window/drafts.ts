@@ -6,7 +6,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useSyncExternalStore } from 'react';
 import { CLOSED, holdWindowOpen } from '../bridge';
 import type { ConnectionTabInfo } from '../contract';
-import { isSame, isSecret } from '../lib/compare';
+import { isSame, isSecret, only } from '../lib/compare';
 import { keepInSession, keptInSession } from '../lib/outlive';
 import { asRecord, DRAFTS, readJson, readText, writeSetting } from '../lib/settings';
 import { hasRoute } from './windows';
@@ -30,8 +30,8 @@ type Fields = Record<string, unknown>;
 export interface Form {
   place: string;
   set(draft: unknown): void;
-  /** What the server has got of it and not answered yet. */
-  sent?: unknown;
+  /** Its button was pressed, so it is closed until the answer. */
+  isHandedOver?: boolean;
 }
 
 const drafts = new Map<string, Kept>();
@@ -105,8 +105,8 @@ export function keepDraft(place: string, draft: unknown, over?: unknown): void {
   unstored.set(place, text);
   keepInSession(DRAFTS + place, text);
   clearTimeout(due);
-  // What was sent must not come back.
-  if (draft === undefined) store();
+  // What was sent must not come back, and a program that is ending leaves no time.
+  if (draft === undefined || document.hidden) store();
   else due = window.setTimeout(store, PAUSE_MS);
 }
 
@@ -184,31 +184,52 @@ function asideAt({ place, set }: Form) {
   const discard = () => keepDraft(besideOf(place), undefined);
   const takeUp = () => {
     const typed = draftIn(place);
-    set(typeof draft === 'string' && typed ? `${draft}\n${String(typed)}` : draft);
     discard();
+    if (typeof draft === 'string') return set(typed ? `${draft}\n${String(typed)}` : draft);
+    // Two forms can't be joined: what was typed in the place of this one is offered in its turn.
+    const [taken, before] = [draft, typed].map(fieldsOf);
+    const replaced = only(
+      before,
+      (name) => Boolean(before[name]) && name in taken && !isSame(before[name], taken[name]),
+    );
+    if (Object.keys(replaced).length > 0) keepDraft(besideOf(place), replaced);
+    set(draft);
   };
   const words = Object.entries(fieldsOf(draft)).map(([name, value]) => !isSecret(name) && value);
   return [{ place, text: words.filter((word) => word && typeof word === 'string').join('\n'), takeUp, discard }];
 }
 
 /**
- * The server has what is written there, so it waits no longer; only the form that has sent it goes on showing it. The
- * answer is to be told whether the server took it. Else it waits again, beside what has been opened there since.
+ * When a form's button is pressed: what stands there is an order now, and waits no longer. The form goes on showing it. The
+ * answer is to be told whether it was done. Else it waits again, beside what has been begun there since.
  */
-export function handOver(place: string): (isTaken: boolean) => void {
-  if (!drafts.has(place)) return () => {};
-  const { draft, over } = drafts.get(place)!;
+export function handOver(place: string): (isDone: boolean) => void {
   const senders = [...shown].filter((form) => form.place === place);
-  const goOnShowing = (sent: unknown) => senders.forEach((form) => (form.sent = sent));
-  goOnShowing(draft);
+  const { draft, over } = drafts.get(place) ?? {};
+  let isUnderWay = true;
+  for (const form of senders) form.isHandedOver = true;
+  if (senders.length > 0) begun.add(place); // whoever sends what has come back has seen it
   keepDraft(place, undefined);
-  return (isTaken) => {
-    goOnShowing(undefined);
+  return (isDone) => {
+    if (!isUnderWay) return;
+    isUnderWay = false;
+    for (const form of senders) form.isHandedOver = false;
     const isOpenAnew = [...shown].some((form) => form.place === place && !senders.includes(form));
-    if (isTaken) tellOfChange();
+    if (isDone || draft === undefined) tellOfChange();
     else if (isOpenAnew || drafts.has(place)) offerBeside(place, draft, over);
     else keepDraft(place, draft, over);
   };
+}
+
+/** For a form without a "Cancel". Others give `useAction` their place. */
+export async function sendFrom(place: string, send: () => Promise<unknown>): Promise<void> {
+  const end = handOver(place);
+  try {
+    await send();
+    end(true);
+  } finally {
+    end(false); // only the first word counts
+  }
 }
 
 function follow(listener: () => void): () => void {
@@ -242,13 +263,14 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     if (isKnown && isSame(draftIn(place), newest.current.empty)) keepDraft(place, undefined);
   }, [place, isKnown]);
   const set = useCallback(
-    (change: Value | Partial<Value & object> | ((old: Value) => Value), over: unknown = newest.current.now) => {
-      const { draft: old = newest.current.empty, over: before } = (drafts.get(place) ?? {}) as Partial<Kept>;
+    (change: Value | Partial<Value & object> | ((old: Value) => Value)) => {
+      const { empty, now } = newest.current;
+      const { draft: old = empty, over = now } = (drafts.get(place) ?? {}) as Partial<Kept>;
       if (typeof change === 'object') change = { ...(old as object), ...change } as Value;
       const next = typeof change === 'function' ? change(old as Value) : change;
       if (!drafts.has(place)) begun.add(place);
       writing.current = place;
-      keepDraft(place, isSame(next, newest.current.empty) ? undefined : next, before ?? over);
+      keepDraft(place, isSame(next, empty) ? undefined : next, over);
       show(); // React begins to follow a moment after a field can be typed in
     },
     [place],
@@ -260,8 +282,9 @@ export function useKept<Value extends string | object>(place: string, empty: Val
 export function useForm<Value extends string | object>(place: string, empty: Value, now: unknown = empty) {
   const isKept = drafts.has(place);
   const form = useMemo((): Form => ({ place, set: () => {} }), [place]);
-  const sent = form.sent as Value | undefined;
-  const kept = useKept(place, sent ?? empty, sent ?? now);
+  const kept = useKept(place, empty, now);
+  const last = useRef(kept);
+  if (!form.isHandedOver) last.current = kept;
   form.set = kept[1] as Form['set'];
   useLayoutEffect(() => {
     shown.add(form);
@@ -274,7 +297,7 @@ export function useForm<Value extends string | object>(place: string, empty: Val
   }, [form, place]);
   // Else the desktop would close it without a word.
   useEffect(() => (isKept ? holdWindowOpen(() => true) : undefined), [isKept]);
-  return kept;
+  return last.current;
 }
 
 /** What has come back into the window's forms, and what gives it up. */

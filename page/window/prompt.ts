@@ -29,8 +29,6 @@ export interface PromptRequest {
   send?(text: string, asked: Asked): Promise<unknown>;
   /** Whom or what it is about: for the log, when it is closed before that has ended. */
   about?: string;
-  /** The log tells of its success anyway. */
-  isLogged?: boolean;
   /** Cancels it. */
   signal: AbortSignal;
 }

@@ -1,51 +1,60 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { CLOSED, holdWindowOpen, leaveWindow, orvaneSend } from '../bridge';
+import { CLOSED, holdWindowOpen, leaveWindow, orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
 import { errorText, isImportCancelledError, isTakenBackError } from '../bridge/errors';
 import type { Asked } from '../contract';
 import { t } from '../i18n';
+import { newId } from '../lib/numbers';
 import { useShownQuestion } from '../ui/confirm';
 import { PageDocument } from '../ui/page-document';
-import { useErrand } from './errand';
+import { handOver } from './drafts';
+import { useShownPrompt } from './prompt';
 import { openingNow, useClosed } from './route';
 import { useWholeTitle } from './use-window';
 
-/** What nobody sees any more where it was begun. The store takes it to the log. */
+/** What has failed where nobody sees it any more. The store takes it to the log. */
 export const OUTCOME = 'orvane-outcome';
 
-const underWay = new Set<Promise<unknown>>();
+/** What was begun in this window, and whether the window is needed for that. */
+const underWay = new Map<Promise<unknown>, boolean>();
 let isEnding = false;
 
 /** Ends when all that was begun in this window has ended. The view may be gone then, so failures go to the log too. */
 export async function allDone(): Promise<void> {
   isEnding = true;
-  while (underWay.size > 0) await Promise.allSettled(underWay);
+  while (underWay.size > 0) await Promise.allSettled(underWay.keys());
   isEnding = false;
 }
 
-/** A question above the form is to be answered first. */
-const isAsking = () => useShownQuestion.getState().shown !== null;
-
-/** The window closes for its user at once. It goes when all that was begun in it has ended, unless it is opened anew. */
-async function endBehind(): Promise<boolean> {
+/** For everybody the window is gone at once. Its page goes when all that was begun there has ended, unless it is opened anew. */
+async function endBehind(): Promise<void> {
   const { number } = openingNow();
-  dispatchEvent(new Event(CLOSED));
   useClosed.setState({ opening: number });
   orvaneSend('app:hide-current-window');
   await allDone();
   if (openingNow().number === number) await leaveWindow();
-  return false;
 }
 
+window.addEventListener(CLOSED, (event) => {
+  if (![...underWay.values()].includes(true)) return;
+  event.preventDefault();
+  void endBehind();
+});
+
+/** Who has closed the window says no to whatever it would still ask. */
+function answerForNobody(): void {
+  if (useClosed.getState().opening !== openingNow().number) return;
+  useShownQuestion.getState().shown?.answer(false);
+  useShownPrompt.getState().shown?.answer(null);
+}
+for (const { subscribe } of [useClosed, useShownQuestion, useShownPrompt]) subscribe(answerForNobody);
+
 interface Options {
+  /** Closed by its user, the window ends only after the action. */
   holdsWindow?: boolean;
-  /** The form can't be closed before its answer. */
+  /** The window can't be closed before the answer. */
   isToBeSeen?: boolean;
   /** For the log, behind the window's name. */
   about?: string;
-  /** The form has a "Cancel" of its own, so who closes the window hears that it wasn't sent. */
-  isPart?: boolean;
-  /** The log tells of its success anyway. */
-  isLogged?: boolean;
   /** Where what is written in the form is kept. */
   place?: string;
 }
@@ -54,21 +63,21 @@ interface Options {
  * For what a button does: `run` keeps `busy` up meanwhile and turns a failure into `error`. What is asked while another
  * action is under way waits its turn; so a button that must not act twice is disabled by `busy`. Answers whether it was
  * done: an action that the user has given up, at a question or a prompt, answers false. A file dialog that they have
- * closed is no error. What fails after its view has gone is told in the log.
+ * closed is no error.
  *
- * A form's action names the form, by what it is given, in each call that changes something on a server. So `letGo` takes
- * back what the server hasn't got, and so does a form that goes by itself. Once it `isSent`, closing the form only closes
- * it, and the log tells how it has ended. What was written at `place` counts as sent from then on.
- * With `holdsWindow` the same goes for the window, so close that after `run`, not within.
+ * What a form sends is an order: what was written at `place` is handed over, and `busy` closes the fields. It goes on
+ * however the form goes, by its user's hand or because the window shows something else, and the log tells when it fails.
+ * Only the form's "Cancel" takes it back, by `takeBack`, until it `isSent`; so each call that changes something on a server
+ * names the form by what the action is given.
  * A control that loses the focus because `busy` disables it gets it back.
  */
 export function useAction(firstError = '', options: Options = {}) {
-  const { holdsWindow, isToBeSeen, isPart, about, isLogged, place = '' } = options;
+  const { holdsWindow = false, isToBeSeen = false, about, place = '' } = options;
   const [busy, setBusy] = useState(false);
+  const [isSent, setIsSent] = useState(false);
   const [error, setError] = useState(firstError);
-  const errand = useErrand(place);
-  const { asked, isSent, now, follow } = errand;
   const waiting = useRef<(() => void)[]>();
+  const order = useRef({ errand: '', isSent: false, isTakenBack: false, end: (_isDone: boolean) => {} });
   const isShown = useRef(false);
   const page = useContext(PageDocument);
   const focused = useRef<HTMLElement | null>(null);
@@ -81,69 +90,74 @@ export function useAction(firstError = '', options: Options = {}) {
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
   }, [busy, page]);
 
-  /** For a form that its user closes: whether it may go. */
-  const letGo = async () => !waiting.current || (!(isSent && isToBeSeen) && errand.letGo());
-  const newest = useRef(letGo);
-  newest.current = letGo;
+  /** For the form's "Cancel": whether it may go. Not when the server has just got what would be taken back. */
+  const takeBack = useCallback(async (): Promise<boolean> => {
+    const { current } = order;
+    if (!waiting.current) return true;
+    if (current.isSent) return !isToBeSeen;
+    current.isTakenBack = await orvaneInvoke('app:take-back', current.errand);
+    if (current.isTakenBack) current.end(false);
+    return current.isTakenBack;
+  }, [isToBeSeen]);
 
   const begin = useCallback(
     async (action: (asked: Asked) => Promise<unknown>, failureText: string): Promise<boolean> => {
       const name = [useWholeTitle.getState(), about].filter(Boolean).join(': ') || document.title;
-      const say = (text: string, level: 'info' | 'error' = 'error') =>
-        dispatchEvent(new CustomEvent(OUTCOME, { detail: { text: `${name} — ${text}`, level } }));
-      const mayClose = async () => {
-        if (isAsking() || !(await newest.current())) return false;
-        if (isPart && !now.current.isSent) say(t('common.unsavedChanges'));
-        return endBehind();
+      const tell = (text: string) => {
+        if (!isShown.current || isEnding) dispatchEvent(new CustomEvent(OUTCOME, { detail: `${name} — ${text}` }));
       };
+      const mayClose = (isCancelled: boolean) => (isCancelled ? takeBack() : !isToBeSeen);
       const letWindowGo = holdsWindow ? holdWindowOpen(mayClose) : () => {};
       if (waiting.current) {
         await new Promise<void>((turn) => waiting.current!.push(turn));
       } else {
         waiting.current = [];
+        order.current = { errand: newId('form'), isSent: false, isTakenBack: false, end: handOver(place) };
         focused.current = page.activeElement as HTMLElement | null;
         setBusy(true);
         setError('');
       }
-      const tell: typeof say = (...news) => (!isShown.current || isEnding) && say(...news);
-      const end = follow();
+      const { current } = order;
+      const { errand } = current;
+      const stop = orvaneOn('app:on-errand-sent', (news) => {
+        if (news.errand === errand) setIsSent((current.isSent = news.isSent));
+      });
       let isDone = false;
       try {
-        isDone = (await action(asked)) !== false;
-        if (!isDone)
-          tell(t('common.unsavedChanges')); // its question has gone with the view
-        else if (now.current.isLeft && now.current.isSent && !isLogged) tell(t('adminTools.saved'), 'info');
+        isDone = (await action({ errand })) !== false;
+        if (!isDone && !current.isTakenBack) tell(t('common.unsavedChanges')); // its question has gone with the view
       } catch (failure) {
-        if (isTakenBackError(failure) && now.current.isLeft) tell(t('common.notSentYet'), 'info');
         if (isImportCancelledError(failure) || isTakenBackError(failure)) return false;
         const text = errorText(failure) || failureText;
         setError(text);
         tell(text);
       } finally {
-        end(isDone);
+        stop();
         letWindowGo();
         const next = waiting.current.shift();
         if (!next) {
           waiting.current = undefined;
+          current.end(isDone);
+          setIsSent(false);
           setBusy(false);
         } else next();
       }
       return isDone;
     },
-    [asked, now, follow, holdsWindow, isPart, about, isLogged, page],
+    [place, takeBack, isToBeSeen, holdsWindow, about, page],
   );
   const run = useCallback(
     (action: (asked: Asked) => Promise<unknown>, failureText = ''): Promise<boolean> => {
       const done = begin(action, failureText);
-      underWay.add(done);
+      underWay.set(done, holdsWindow);
       void done.finally(() => underWay.delete(done));
       return done;
     },
-    [begin],
+    [begin, holdsWindow],
   );
   /** For its end: closes or changes the window or the form, unless that has been closed or opened anew meanwhile. */
   const leave = useCallback(async (close: () => unknown = leaveWindow) => {
     if (isShown.current) await close();
   }, []);
-  return { busy, isSent, error, setError, run, letGo, leave };
+  return { busy, isSent, error, setError, run, takeBack, leave };
 }

@@ -2,7 +2,7 @@ import type { Asked } from '../contract';
 import { useAction } from './use-action';
 
 /** For a window that sends one thing and is done. */
-export function useSending(options: { place: string; about?: string; isLogged?: boolean }) {
+export function useSending(options: { place: string; about?: string }) {
   const action = useAction('', { holdsWindow: true, ...options });
   return {
     ...action,

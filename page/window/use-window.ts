@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
+import { cancelWindow, holdWindowOpen, orvaneSend } from '../bridge';
 
 /** What the view calls its window; "" until it does. */
 export const useOwnTitle = create(() => '');
@@ -15,7 +15,7 @@ export function useDocumentTitle(title: string): void {
 }
 
 /** A modal dialog above the view takes the key first. */
-export function useEscapeClosesWindow(close: () => unknown = closeWindow): void {
+export function useEscapeClosesWindow(close: () => unknown = cancelWindow): void {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && close();
     window.addEventListener('keydown', onKey);

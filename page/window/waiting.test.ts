@@ -195,7 +195,7 @@ test('an action waits for the one before it, and a window that goes with its con
   await act(async () => first.give(null));
   expect([next.mock.calls.length, result.current.busy, backEnd.windowOperations]).toEqual([1, true, []]);
   await act(async () => second.give(Promise.reject(new Error('song 18 was not uploaded'))));
-  expect(told).toEqual([{ text: 'Files: “Lobby” — song 18 was not uploaded', level: 'error' }]);
+  expect(told).toEqual(['Files: “Lobby” — song 18 was not uploaded']);
   expect(backEnd.windowOperations).toContain('close');
 });
 

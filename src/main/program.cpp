@@ -3,7 +3,6 @@
 #include "base/system.hpp"
 #include "features/shell/shell.hpp"
 #include "main/assembly.hpp"
-#include "platform/process.hpp"
 
 #include <csignal>
 #include <glib-unix.h>
@@ -69,11 +68,9 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     keep_freed_memory();
     mallopt(M_ARENA_MAX, 4); // else each connection's thread would keep freed memory of its own
     // The names of the streams in the desktop's mixer. Read when sound is first opened.
-    platform::set_own_variable("PULSE_PROP_OVERRIDE",
-                               "application.name='Orvane Yorn' application.icon_name=orvane-yorn");
-    platform::set_own_variable(
-        "PIPEWIRE_ALSA",
-        "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }");
+    g_setenv("PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn", false);
+    g_setenv("PIPEWIRE_ALSA",
+             "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }", false);
     store::prepare_folder(folder);
     std::unique_ptr<Instance> instance = Instance::claim(folder, launch.arguments);
     if (instance)

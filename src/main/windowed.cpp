@@ -1,6 +1,5 @@
 #include "base/system.hpp"
 #include "desktop/gtk/activation.hpp"
-#include "desktop/gtk/linking.hpp"
 #include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
@@ -12,7 +11,6 @@ namespace orvane_yorn {
 int run_with_windows(const Launch& launch)
 {
     desktop::choose_painting();
-    desktop::link_web_view_fast();
     const fs::path folder = store::data_folder();
     std::unique_ptr<Instance> instance = begin(folder, launch);
     if (!instance)

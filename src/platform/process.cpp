@@ -17,7 +17,7 @@ Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams st
         streams == Streams::Inherited ? G_SUBPROCESS_FLAGS_STDIN_INHERIT : out | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
     Failure failure;
     Ref<GSubprocessLauncher> launcher(g_subprocess_launcher_new(GSubprocessFlags(flags)));
-    for (const char* variable : own_variables())
+    for (const char* variable : own_variables)
         g_subprocess_launcher_unsetenv(launcher, variable);
     Ref<GSubprocess> child(g_subprocess_launcher_spawnv(launcher, list.data(), failure.slot()));
     if (!child)
@@ -56,27 +56,6 @@ Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
 }
 
 } // namespace
-
-const std::vector<const char*>& own_variables()
-{
-    static const auto own = [] {
-        std::vector<const char*> names{"PULSE_PROP_OVERRIDE",
-                                       "PIPEWIRE_ALSA",
-                                       "GDK_GL",
-                                       "WEBKIT_DISABLE_COMPOSITING_MODE",
-                                       "WEBKIT_DISABLE_DMABUF_RENDERER",
-                                       "LD_PRELOAD"};
-        std::erase_if(names, [](const char* name) { return g_getenv(name); });
-        return names;
-    }();
-    return own;
-}
-
-void set_own_variable(const char* name, const char* value)
-{
-    own_variables(); // settled before the first is set
-    g_setenv(name, value, false);
-}
 
 Result<fs::path> running_executable()
 {

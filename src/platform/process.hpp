@@ -6,11 +6,9 @@
 // This program's own file, and other programs.
 namespace orvane_yorn::platform {
 
-// They name this program's sound streams, and choose how the web view is painted and linked: other programs that it
-// starts must not inherit them. Without those that the user has set.
-const std::vector<const char*>& own_variables();
-// Sets one of them, unless the user has. Only before there are other threads.
-void set_own_variable(const char* name, const char* value);
+// They name this program's sound streams and choose how it paints: other programs that it starts must not inherit them.
+inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE", "PIPEWIRE_ALSA", "GDK_GL",
+                                                "WEBKIT_DISABLE_COMPOSITING_MODE", "WEBKIT_DISABLE_DMABUF_RENDERER"};
 
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.

@@ -17,17 +17,13 @@ TEST(Process, GivesItsOutputAndEndsInTime)
     EXPECT_FALSE(loop.wait(run_program({"sleep", "1000"}, Streams::Captured, 10ms)));
 }
 
-// Before the first program is started.
-const bool user_has_chosen = g_setenv("GDK_GL", "disable", true);
-
-TEST(Process, HandsDownTheUsersEnvironmentButNotItsOwn)
+TEST(Process, HandsDownItsEnvironmentButNotItsOwnVariables)
 {
-    set_own_variable("GDK_GL", "always");
-    set_own_variable("PIPEWIRE_ALSA", "{}");
-    EXPECT_TRUE(user_has_chosen && g_getenv("PIPEWIRE_ALSA"));
+    g_setenv("YORN_OTHER", "b", true);
+    g_setenv("PIPEWIRE_ALSA", "{}", true);
     TestLoop loop;
-    EXPECT_EQ(loop.wait(run_program({"printenv", "GDK_GL", "PIPEWIRE_ALSA"}, Streams::Captured, 60s))->output,
-              "disable\n");
+    EXPECT_EQ(loop.wait(run_program({"printenv", "YORN_OTHER", "PIPEWIRE_ALSA"}, Streams::Captured, 60s))->output,
+              "b\n");
 }
 
 } // namespace

@@ -27,6 +27,21 @@ test('the editors of a server send what was changed', async (t) => {
     assert.match(line, /^channeledit cid=1 channel_topic=News return_code=\S+$/);
   });
 
+  await t.test('a change reaches a busy server although its window is closed before', async () => {
+    const lines = async () =>
+      (await server.heard()).filter((line) => line.startsWith('channeledit cid=1 channel_topic=Late'));
+    await server.refuse('channeledit', 524, 'client is flooding');
+    await program.retype('[name=topic]', 'Late');
+    await program.click('button:enabled', 'OK');
+    await until(async () => (await lines()).length > 0, 'the first try');
+    // Not by WebDriver, which waits for the hidden page.
+    await program.run(() => void setTimeout(() => document.querySelector('.is-close').click()));
+    await until(() => !/Edit channel/.test(program.desk.run('wmctrl', '-l')), 'the window to close');
+    const before = (await lines()).length;
+    await server.refuse('channeledit');
+    await until(async () => (await lines()).length > before, 'the next try');
+  });
+
   await t.test("the server's name is changed, and a window of another tab goes with its connection", async () => {
     await open(program, 'server-edit', 'app:open-server-edit-window');
     await program.find('[name=name]');

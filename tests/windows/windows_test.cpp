@@ -222,9 +222,12 @@ TEST_F(Windows, TheTreePopsOutAndDocksWhenItsWindowIsClosed)
     rig.loop.wait(rig.app->store.written());
     const std::string popped_out = contents(rig.folder.path / "settings.json");
 
+    rig.get("app:hide-current-window", nullptr, "channel-tree"); // its page still ends what was begun there
+    EXPECT_EQ(rig.get("app:get-channel-tree-popout-state")["open"], false);
+    rig.get("app:open-channel-tree-window");
     person("close", "channel-tree");
     EXPECT_THAT(rig.events("app:on-channel-tree-popout-changed"),
-                ElementsAre(json{{"open", true}}, json{{"open", false}}));
+                ElementsAre(json{{"open", true}}, json{{"open", false}}, json{{"open", true}}, json{{"open", false}}));
     EXPECT_EQ(rig.get("app:get-view-preferences")["channelTreePoppedOut"], false);
     EXPECT_TRUE(window("main").visible);
 

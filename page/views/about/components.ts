@@ -81,7 +81,6 @@ export const COMPONENTS: Component[] = [
   ...rows('ui', [
     ['React', 'Meta Platforms, Inc.', 'MIT', 'https://react.dev', 'react'],
     ['Zustand', 'Paul Henschel', 'MIT', 'https://zustand.docs.pmnd.rs', 'zustand'],
-    ['SystemJS', 'Guy Bedford', 'MIT', 'https://github.com/systemjs/systemjs', 'systemjs'],
     ['Zod', 'Colin McDonnell', 'MIT', 'https://zod.dev', 'zod'],
     ['highlight.js', 'Ivan Sagalaev', 'BSD-3-Clause', 'https://highlightjs.org', 'highlight.js'],
     ['Emoji Mart', 'Missive', 'MIT', 'https://github.com/missive/emoji-mart', 'emoji-mart'],

@@ -1,6 +1,6 @@
 import '../shared/shared.css';
 import type { ReactNode } from 'react';
-import { closeWindow } from '../../bridge';
+import { cancelWindow } from '../../bridge';
 import type { Asked } from '../../contract';
 import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
@@ -23,7 +23,7 @@ interface Props {
 /** A window that sends one thing about somebody and is done. */
 export function SendForm({ label, name, hint, submitLabel, ready, send, place, children }: Props) {
   const { call, connected } = useWindowConnection();
-  const sending = useSending({ place, about: name, isLogged: true });
+  const sending = useSending({ place, about: name });
   const { busy, isSent, error } = sending;
   const submit = () =>
     ready &&
@@ -42,7 +42,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, place, c
           busy={busy}
           isSent={isSent}
           ready={ready && connected}
-          onCancel={closeWindow}
+          onCancel={cancelWindow}
         />
       }
     >

@@ -1,9 +1,10 @@
-import type { Payload, TemporaryServerPassword, TreeNode } from '../../contract';
+import type { TemporaryServerPassword, TreeNode } from '../../contract';
 import { t } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { useServerForm, useTree } from '../../window/connection';
+import { useServerPlace, useTree } from '../../window/connection';
+import { sendFrom, useForm } from '../../window/drafts';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
@@ -23,17 +24,19 @@ const randomPassword = () =>
 interface FormProps {
   tree: TreeNode[];
   busy: boolean;
-  create(wanted: Payload<'connection:create-temporary-server-password'>): Promise<boolean>;
+  act: ReturnType<typeof useTool>['act'];
 }
 
-function NewPassword({ tree, busy, create }: FormProps) {
-  const [form, setForm] = useServerForm(['temporary-password'], EMPTY);
+function NewPassword({ tree, busy, act }: FormProps) {
+  const place = useServerPlace(['temporary-password']);
+  const [form, setForm] = useForm(place, EMPTY);
   const { password, durationSeconds } = form;
   const ready = Boolean(password?.trim()) && durationSeconds > 0;
 
-  async function submit() {
+  function submit() {
     const channelPassword = (form.channelId && form.channelPassword) || '';
-    if (ready && (await create({ ...form, password: password!, channelPassword }))) setForm(EMPTY);
+    const wanted = { ...form, password: password!, channelPassword };
+    if (ready) void act((call) => sendFrom(place, () => call('connection:create-temporary-server-password', wanted)));
   }
 
   return (
@@ -149,15 +152,7 @@ export function TemporaryPasswords() {
       searchLabel={t('adminTools.search')}
       textsOf={({ password, description, creatorName }) => [password, description, creatorName]}
       action={action}
-      detail={
-        loaded.connection.id && (
-          <NewPassword
-            tree={tree}
-            busy={action.busy}
-            create={(wanted) => act((call) => call('connection:create-temporary-server-password', wanted))}
-          />
-        )
-      }
+      detail={loaded.connection.id && <NewPassword tree={tree} busy={action.busy} act={act} />}
       empty={t('adminTools.noPasswords')}
       emptyHint={t('adminTools.noPasswordsHint')}
       label={t('adminTools.tempPasswords')}

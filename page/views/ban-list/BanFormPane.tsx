@@ -23,9 +23,8 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const stored = formOf(ban);
   const place = useServerPlace(['ban', ban?.banId, ban?.created]);
   const [form, setForm] = useForm(place, stored);
-  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+  const { busy, isSent, error, run, takeBack, leave } = useAction('', {
     holdsWindow: true,
-    isPart: true,
     about: RULES.map((rule) => form[rule]).join(' '),
     place,
   });
@@ -50,7 +49,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   }
 
   async function cancel() {
-    if (!(await letGo())) return;
+    if (!(await takeBack())) return;
     giveUp();
     await leave(onClose);
   }

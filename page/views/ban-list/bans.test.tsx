@@ -55,20 +55,20 @@ test('an edit that the server confirms late leaves the form alone that was opene
   expect([heading(), screen.getByLabelText<HTMLTextAreaElement>('Reason').value]).toEqual(['Edit ban #3', 'half']);
 });
 
-test('who closes the window before the server has an edit is told that it was not saved', async () => {
+test('an edit outlives its window, and when the server refuses it the log says so', async () => {
   const told: string[] = [];
-  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail.text), { once: true });
+  window.addEventListener(OUTCOME, (event) => told.push((event as CustomEvent).detail), { once: true });
   await open();
   const answer = lateAnswer();
   backEnd.answer('connection:edit-ban', answer.ask);
   await userEvent.dblClick(screen.getByText('Kim'));
   await press('Save');
-  await act(async () => {
-    void closeWindow();
-    answer.give(Promise.reject(new Error('taken-back')));
-    await settled();
-  });
-  expect(told).toEqual([expect.stringMatching(/Kim.* — Unsaved changes$/)]);
+  await act(closeWindow);
+  expect([backEnd.sent('app:hide-current-window').length, backEnd.windowOperations]).toEqual([1, []]);
+  await act(async () => answer.give(Promise.reject(new Error('refused'))));
+  await act(settled);
+  expect([told, backEnd.sent('app:take-back')]).toEqual([[expect.stringMatching(/Kim.* — refused$/)], []]);
+  expect(backEnd.windowOperations).toEqual(['close']);
 });
 
 test('an emptied form bans nobody, and the reason that failed is kept', async () => {
@@ -98,6 +98,19 @@ test("a ban of the user's own address is asked about first", async () => {
   await press('OK');
   await waitFor(() => expect(screen.queryByRole('heading', { name: 'Add ban' })).toBeNull());
   expect(backEnd.sent('connection:add-ban')).toHaveLength(2);
+});
+
+test('who has closed the window says no to what it would still ask', async () => {
+  await open();
+  const answer = lateAnswer();
+  backEnd.answer('connection:add-ban', answer.ask);
+  await press('Add ban');
+  await fillIn('IP', '192.0.2.9');
+  await press('Ban');
+  await act(closeWindow);
+  await act(async () => answer.give(Promise.reject(new Error('bans-own-address'))));
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect([screen.queryByRole('alertdialog'), backEnd.sent('connection:add-ban').length]).toEqual([null, 1]);
 });
 
 test('the question about a ban ends with the server that it is on', async () => {

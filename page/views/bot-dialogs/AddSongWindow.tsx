@@ -1,4 +1,4 @@
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { cancelWindow, orvaneInvoke } from '../../bridge';
 import { t } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
@@ -47,7 +47,7 @@ export default function AddSongWindow() {
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />
-          <FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={url !== ''} onCancel={closeWindow} />
+          <FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={url !== ''} onCancel={cancelWindow} />
         </>
       }
     >
@@ -55,6 +55,7 @@ export default function AddSongWindow() {
         label={t('musicBot.addSongDescription')}
         placeholder="https://"
         autoFocus
+        disabled={busy}
         value={typed}
         onChange={setTyped}
       />

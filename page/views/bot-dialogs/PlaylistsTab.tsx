@@ -5,6 +5,7 @@ import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
+import { sendFrom } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { PermissionPane } from './PermissionPane';
@@ -98,24 +99,19 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
   );
   const draft = useServerDraft(['playlist', playlistId], { title: listed, description: '' });
   const { receive, value, set, changes } = draft;
-  const action = useAction();
+  const action = useAction('', { holdsWindow: true });
 
   useEffect(() => {
     if (data) receive(data);
   }, [receive, data]);
 
-  const save = () =>
-    action
-      .run(async () => {
-        await connection.call('bot:playlist-edit', {
-          playlistId,
-          seen: listed,
-          ...changes,
-          title: changes.title?.trim(),
-        });
-        draft.saved(changes);
-      })
-      .finally(onChanged); // also when it has another title by now
+  async function send() {
+    const wanted = { playlistId, seen: listed, ...changes, title: changes.title?.trim() };
+    await connection.call('bot:playlist-edit', wanted);
+    draft.saved(changes);
+  }
+
+  const save = () => action.run(() => sendFrom(draft.place, send)).finally(onChanged); // also when it has another title by now
 
   async function remove() {
     const question = { title: nameOf(playlist), message: t('musicBot.deletePlaylistConfirm'), signal: connection.left };
@@ -131,6 +127,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
       <TextField
         label={t('musicBot.playlistTitle')}
         maxLength={128}
+        disabled={action.busy}
         value={value.title}
         onChange={(title) => set({ title })}
       />
@@ -138,6 +135,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
         label={t('musicBot.playlistDescription')}
         maxLength={1024}
         rows={5}
+        disabled={action.busy}
         value={value.description}
         onChange={(description) => set({ description })}
       />

@@ -1,6 +1,6 @@
 import './channel-description.css';
 import { useLayoutEffect, useRef } from 'react';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { cancelWindow, closeWindow, orvaneInvoke } from '../../bridge';
 import type { Asked, ChannelDescriptionWindowState } from '../../contract';
 import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
@@ -26,9 +26,9 @@ const TAGS = [
 
 const clearPreview = () => orvaneInvoke('app:clear-channel-description-preview').catch(() => {});
 
-async function close() {
+async function cancel() {
   await clearPreview();
-  await closeWindow();
+  await cancelWindow();
 }
 
 async function mayReplace(
@@ -95,16 +95,8 @@ function Editor({ state, loading }: EditorProps) {
   }
 
   /** Whether the form that asked for the text has taken it: then the program closes this window before it answers. */
-  async function giveToForm(): Promise<boolean> {
-    let isTaken = false;
-    setText(state.initialDescription);
-    try {
-      isTaken = (await orvaneInvoke('app:apply-channel-description', { description: text, source, channelId })).ok;
-    } finally {
-      if (!isTaken) setText(text);
-    }
-    return isTaken;
-  }
+  const giveToForm = async () =>
+    (await orvaneInvoke('app:apply-channel-description', { description: text, source, channelId })).ok;
 
   /** False when the user would rather keep what somebody else has written. */
   async function save(asked: Asked): Promise<boolean> {
@@ -174,7 +166,7 @@ function Editor({ state, loading }: EditorProps) {
             busy={busy}
             isSent={isSent}
             ready={!loading && (isInForm || connected)}
-            onCancel={close}
+            onCancel={cancel}
           />
         </>
       }
@@ -194,7 +186,7 @@ function Editor({ state, loading }: EditorProps) {
 }
 
 export default function DescriptionWindow() {
-  useWindow(t('channelDescription.title'), close);
+  useWindow(t('channelDescription.title'), cancel);
   const opening = useOpening();
   const { data, error, loading } = useLoader(() => orvaneInvoke('app:get-channel-description-window-state'), [opening]);
   const last = useRef(data);

@@ -1,6 +1,6 @@
 import './channel-edit.css';
 import { useEffect, useState } from 'react';
-import { closeWindow, orvaneSend } from '../../bridge';
+import { cancelWindow, orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
 import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
@@ -90,7 +90,7 @@ function ChannelEditor() {
   const save = () =>
     run(async (asked) => {
       if (!name) throw new Error(t('channelEdit.nameRequired'));
-      return isNew ? create(channel, asked) : change(channel, asked, leave);
+      return isNew ? create(channel, asked) : change(channel, asked);
     });
 
   async function apply() {
@@ -103,8 +103,7 @@ function ChannelEditor() {
 
   // Only the server knows the description and the powers: before its answer they look empty.
   const waits = !loaded.data;
-  // What is typed while it saves is kept, so only what is not known yet is closed.
-  const isOpen = channel.isKnown && !(waits && tab === 'permissions');
+  const isOpen = !busy && channel.isKnown && !(waits && tab === 'permissions');
   useShownWhen(channel.isKnown || !loaded.loading);
   return (
     <WindowLayout
@@ -118,7 +117,7 @@ function ChannelEditor() {
         />
       }
       footer={
-        <Footer channel={channel} busy={busy} isSent={isSent} ready={ready} onApply={apply} onCancel={closeWindow} />
+        <Footer channel={channel} busy={busy} isSent={isSent} ready={ready} onApply={apply} onCancel={cancelWindow} />
       }
     >
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}

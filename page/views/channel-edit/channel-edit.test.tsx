@@ -76,6 +76,23 @@ test('only what was changed is sent, also after later answers', async () => {
   expect(backEnd.sent('connection:edit-channel')).toHaveLength(1);
 });
 
+test('a description that its own window gives back while the form is closed is still to be saved', async () => {
+  const answer = lateAnswer();
+  backEnd.answer('connection:edit-channel', answer.ask);
+  await open('mode=edit&channelId=ch-2&name=Hall');
+  await fillIn('Topic', 'new');
+  await press('Edit description');
+  await press('Apply');
+  await waitFor(() => expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ topic: 'new' }]));
+  expect(screen.getByLabelText('Topic').matches(':disabled')).toBe(true);
+  const [{ source }] = backEnd.sent('app:open-channel-description-window') as { source: string }[];
+  act(() => backEnd.emit('app:on-channel-description-applied', { source, description: 'Rules' }));
+  backEnd.answer('connection:get-channel-edit-details', { ...details, topic: 'new' });
+  await act(async () => answer.give(null));
+  await screen.findByText('Unsaved changes: Description');
+  expect(screen.getByLabelText<HTMLInputElement>('Description').value).toBe('Rules');
+});
+
 test('what was typed for one channel is not saved on another one that has got its number', async () => {
   await open('mode=edit&channelId=ch-2&name=Hall');
   showInEnglish(<ConfirmHost />);

@@ -102,12 +102,8 @@ export async function create(
   }
 }
 
-/** False when the user would rather keep what somebody else has written. `end` is for a form that still shows. */
-export async function change(
-  channel: Channel,
-  asked: Asked,
-  end: (take: () => void) => Promise<void>,
-): Promise<boolean> {
+/** False when the user would rather keep what somebody else has written. */
+export async function change(channel: Channel, asked: Asked): Promise<boolean> {
   const { draft, channelId, meant, name } = channel;
   const { call, left } = channel.loaded.connection;
   const sent = draft.changes;
@@ -128,6 +124,6 @@ export async function change(
   }
   await call('connection:edit-channel', { channelId, ...record, ...asked });
   meant.current = record.name ?? meant.current;
-  await end(() => draft.saved(sent));
+  draft.saved(sent);
   return true;
 }

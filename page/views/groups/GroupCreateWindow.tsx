@@ -1,10 +1,12 @@
-import { closeWindow } from '../../bridge';
+import { cancelWindow } from '../../bridge';
 import { t } from '../../i18n';
+import { GROUP_IN_MAKING } from '../../store/told';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
 import { useServerPlace } from '../../window/connection';
 import { useForm } from '../../window/drafts';
 import { useOpening } from '../../window/route';
 import { useConnectionLoader } from '../../window/use-loader';
+import { tell } from '../../window/tell';
 import { useSending } from '../../window/use-sending';
 import { useRoomForForm, useWindow } from '../../window/use-window';
 
@@ -16,7 +18,7 @@ export default function GroupCreateWindow() {
   const place = useServerPlace(['group', target]);
   const [{ name, type, template }, setForm] = useForm(place, EMPTY);
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
-  const { call, connected } = groups.connection;
+  const { call, connected, id } = groups.connection;
   const { busy, isSent, error, send } = useSending({ place, about: name });
   useWindow(t('permissionGroup.createTitle'));
   useRoomForForm(error || groups.error);
@@ -25,6 +27,7 @@ export default function GroupCreateWindow() {
     send(async (asked) => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       const templateGroupId = Number(template);
+      tell(GROUP_IN_MAKING, id);
       await call('permissions:create-group', {
         target,
         name: name.trim(),
@@ -34,14 +37,14 @@ export default function GroupCreateWindow() {
           seen: groups.data?.find(({ id }) => id === templateGroupId)?.name,
         }),
         ...asked,
-      });
+      }).finally(() => tell(GROUP_IN_MAKING, null));
     });
 
   return (
     <WindowLayout
       onSubmit={create}
       footer={
-        <FormButtons label={t('common.create')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow} />
+        <FormButtons label={t('common.create')} busy={busy} isSent={isSent} ready={connected} onCancel={cancelWindow} />
       }
     >
       <p className="yorn-hint">

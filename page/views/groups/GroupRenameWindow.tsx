@@ -1,4 +1,4 @@
-import { closeWindow } from '../../bridge';
+import { cancelWindow } from '../../bridge';
 import { t } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { FormButtons, joined, Notice, TextField, WindowLayout } from '../../ui';
@@ -32,7 +32,7 @@ export default function GroupRenameWindow() {
     <WindowLayout
       onSubmit={rename}
       footer={
-        <FormButtons label={t('common.rename')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow} />
+        <FormButtons label={t('common.rename')} busy={busy} isSent={isSent} ready={connected} onCancel={cancelWindow} />
       }
     >
       <p className="yorn-hint">{joined(oldName, groupId && `#${groupId}`)}</p>

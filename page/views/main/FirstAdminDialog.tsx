@@ -16,13 +16,14 @@ function FirstAdmin({ connectionId }: { connectionId: string }) {
     orvaneInvoke('connection:use-privilege-key', { token, ...at, ...asked }),
   );
   const close = () => mainStore().dismissPrivilegeKeyPrompt(connectionId);
-  const cancel = async () => (await action.letGo()) && close();
+  const cancel = async () => (await action.takeBack()) && close();
   return (
     <Modal
       title={t('privilegeKey.useTitle')}
       icon="client-permission_server_groups"
       width={500}
-      onClose={cancel}
+      onClose={close}
+      onCancel={cancel}
       onSubmit={async () => (await typing.redeem()) && action.leave(close)}
       footer={
         <FormButtons

@@ -84,7 +84,7 @@ export default function PermissionEditor() {
       <aside className="yorn-table-side permission-subjects" aria-label={t(TABS[tab])}>
         <SubjectList of={chosen} serverUniqueId={serverUniqueId} />
       </aside>
-      <div className="yorn-table-side">
+      <fieldset className="yorn-table-side" disabled={chosen.isClosed}>
         <ui.Notice kind="error" onDismiss={error ? () => chosen.setError('') : undefined}>
           {error || catalog.error}
         </ui.Notice>
@@ -160,7 +160,7 @@ export default function PermissionEditor() {
             )}
           </ui.ListState>
         )}
-      </div>
+      </fieldset>
     </ui.WindowLayout>
   );
 }

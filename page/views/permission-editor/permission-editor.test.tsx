@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { closeWindow } from '../../bridge';
 import type { PermissionChapter } from '../../contract';
+import { GROUP_IN_MAKING } from '../../store/told';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
@@ -260,6 +261,19 @@ test('a new group is chosen, but not one of another server, nor while something 
   (document.activeElement as HTMLElement).blur();
   await tell('a', 8);
   expect(chosen()).toBe(true);
+});
+
+test('while a new group is being made on its server, nothing can be changed for the one that is shown', async () => {
+  await open();
+  const createWindow = new BroadcastChannel('orvane.windows');
+  onTestFinished(() => createWindow.close());
+  const isClosed = () => field('b_icon_manage: Value').matches(':disabled');
+  const tell = (value: string | null) => createWindow.postMessage({ topic: GROUP_IN_MAKING.name, value });
+  tell('b');
+  tell('a');
+  await waitFor(() => expect(isClosed()).toBe(true));
+  tell(null);
+  await waitFor(() => expect(isClosed()).toBe(false));
 });
 
 test('who has turned to another group while one was being renamed goes on there', async () => {

@@ -1,10 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { channelLabel, channelNodes, channelNumberOf, pathTo } from '../../services/tree/nodes';
+import { GROUP_IN_MAKING } from '../../store/told';
 import { hasModal } from '../../ui/Modal';
 import { isInTextField } from '../../voice-control/writing';
 import { useConnectionEvent, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
+import { onTold } from '../../window/tell';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { type EditorTab, groupTargetOf, hasChannel, hasClient, openedOn, type Selection, subjectOf } from './subjects';
@@ -83,6 +85,11 @@ export function useSubject() {
     void loadClient({ clientId: wanted });
   }, [connected, wanted]);
 
+  // The editor turns to a new group at once. Whoever went on here till then would change the rights of that one.
+  const [madeOn, setMadeOn] = useState<string | null>(null);
+  useEffect(() => onTold(GROUP_IN_MAKING, setMadeOn), []);
+  const isClosed = madeOn !== null && madeOn === groups.connection.id;
+
   /** The group that was shown when its user went to name one, or to make a new one. */
   const left = useRef<number>();
   const noteLeft = () => void (left.current = groupId);
@@ -100,7 +107,8 @@ export function useSubject() {
   const awaitsClient = !subject && hasClient(tab) && (busy || wanted !== undefined);
   return {
     ...{ tab, choose, target, groups, channels, group, channel, groupId, channelId, subject, isGone, awaitsClient },
-    ...{ selection, setSelection, noteLeft, loadClient, showsMembers, setShowsMembers, busy, error, setError, run },
+    ...{ selection, setSelection, noteLeft, loadClient, showsMembers, setShowsMembers, error, setError, run, isClosed },
+    busy: busy || isClosed,
   };
 }
 

@@ -2,7 +2,8 @@ import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { t } from '../../i18n';
 import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField } from '../../ui';
-import { useServerForm } from '../../window/connection';
+import { useServerPlace } from '../../window/connection';
+import { sendFrom, useForm } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { loggedCopy } from '../shared/copied';
@@ -23,7 +24,8 @@ interface Props {
 export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, onDelete }: Props) {
   const { token, description, created } = entry;
   // The whole key is a secret.
-  const [typed, setTyped] = useServerForm(['privilege-key', token.slice(0, 8)], description);
+  const place = useServerPlace(['privilege-key', token.slice(0, 8)]);
+  const [typed, setTyped] = useForm(place, description);
   const [asks, setAsks] = useState(false);
   const action = useAction('', { holdsWindow: true });
   const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);
@@ -38,7 +40,11 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
   async function save() {
     if (typed === description) return;
     const change = { token, description: typed, deleteActionIds: [] };
-    if (await action.run(() => call('connection:edit-privilege-key', change))) await onChanged();
+    const send = async () => {
+      await call('connection:edit-privilege-key', change);
+      await onChanged();
+    };
+    await action.run(() => sendFrom(place, send));
   }
 
   async function removeAction(actionId: number) {
@@ -66,6 +72,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, o
           label={t('privilegeKey.description')}
           placeholder={t('privilegeKey.descriptionPlaceholder')}
           maxLength={255}
+          disabled={action.busy}
           value={typed}
           onChange={setTyped}
         />

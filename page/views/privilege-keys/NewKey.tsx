@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type MutableRefObject, useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { t } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
@@ -10,20 +10,18 @@ import { useAction } from '../../window/use-action';
 interface Props {
   call: ConnectionCall;
   groups: PermissionGroupInfo[];
+  /** The group that shows at first: the last one that got a key. It stays, whichever comes first later. */
+  last: MutableRefObject<number | undefined>;
   onCreated(): unknown;
   onClose(): void;
 }
 
-export function NewKey({ call, groups, onCreated, onClose }: Props) {
-  // The group that is shown at first stays, whichever comes first later.
-  const first = useRef<number>();
-  first.current ??= (groups.find(isNormalGroup) ?? groups.at(0))?.id;
+export function NewKey({ call, groups, last, onCreated, onClose }: Props) {
+  last.current ??= (groups.find(isNormalGroup) ?? groups.at(0))?.id;
   const place = useServerPlace(['privilege-key']);
-  const [{ groupId, description }, setForm] = useForm(place, { groupId: first.current ?? 0, description: '' });
-  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+  const [{ groupId, description }, setForm] = useForm(place, { groupId: last.current ?? 0, description: '' });
+  const { busy, isSent, error, run, takeBack, leave } = useAction('', {
     holdsWindow: true,
-    isPart: true,
-    isLogged: true,
     about: description,
     place,
   });
@@ -34,13 +32,14 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
       if (!groupId) throw new Error(t('privilegeKey.selectGroup'));
       const wanted = { type: 0, groupId, channelId: 0, description: description.trim(), ...asked };
       const { token } = await call('connection:create-privilege-key', wanted);
+      last.current = groupId;
       setCreated({ token, group: groups.find(({ id }) => id === groupId)?.name ?? `#${groupId}` });
     });
     if (done) await onCreated();
   }
 
   async function cancel() {
-    if (!(await letGo())) return;
+    if (!(await takeBack())) return;
     giveUp();
     await leave(onClose);
   }

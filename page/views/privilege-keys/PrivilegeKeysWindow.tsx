@@ -1,5 +1,5 @@
 import './privilege-keys.css';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { t } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
@@ -37,7 +37,9 @@ export default function PrivilegeKeysWindow() {
   const action = useAction('', { holdsWindow: true });
   const [selected, select] = useState<string>();
   const [creates, setCreates] = useState(false);
+  const lastGroup = useRef<number>();
   useEffect(() => {
+    lastGroup.current = undefined;
     select(undefined);
     setCreates(false);
   }, [visit]);
@@ -121,7 +123,13 @@ export default function PrivilegeKeysWindow() {
       toolbar={newKey}
       detail={
         creates ? (
-          <NewKey call={call} groups={groups?.server ?? []} onCreated={keys.reload} onClose={() => setCreates(false)} />
+          <NewKey
+            call={call}
+            groups={groups?.server ?? []}
+            last={lastGroup}
+            onCreated={keys.reload}
+            onClose={() => setCreates(false)}
+          />
         ) : chosen ? (
           <KeyDetail
             key={chosen.token}

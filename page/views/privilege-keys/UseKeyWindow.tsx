@@ -1,5 +1,5 @@
 import './privilege-keys.css';
-import { closeWindow } from '../../bridge';
+import { cancelWindow } from '../../bridge';
 import { t } from '../../i18n';
 import { FormButtons, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
@@ -10,7 +10,7 @@ import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
 
 export default function UseKeyWindow() {
   const { id, call } = useWindowConnection();
-  const action = useAction('', { holdsWindow: true, isLogged: true });
+  const action = useAction('', { holdsWindow: true });
   const { token } = useDialogParams('privilege-key-use');
   const typing = useRedeeming(
     action,
@@ -28,7 +28,7 @@ export default function UseKeyWindow() {
           busy={action.busy}
           isSent={action.isSent}
           ready={Boolean(id && typing.token.trim())}
-          onCancel={closeWindow}
+          onCancel={cancelWindow}
         />
       }
     >

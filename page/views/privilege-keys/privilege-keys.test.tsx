@@ -39,6 +39,7 @@ test('a key gives a normal group unless told otherwise, and only a changed descr
   backEnd.answer('permissions:list-groups', [
     { ...group, id: 1, name: 'Template', type: 0 },
     { ...group, id: 6, name: 'Admins', type: 1 },
+    { ...group, id: 7, name: 'Members', type: 1 },
   ]);
   const token = '12345678901234567890123';
   backEnd.answer('connection:list-privilege-keys', [{ token, type: 0, groupId: 6, channelId: 0, description: 'Ada' }]);
@@ -47,9 +48,18 @@ test('a key gives a normal group unless told otherwise, and only a changed descr
   await screen.findByText('1234567890…67890123');
   await press('New key');
   await press('Create key');
+  await press('Create another');
+  await userEvent.selectOptions(screen.getByLabelText('Server group'), 'Members');
+  await fillIn('Description', 'Kim');
+  await press('Create key');
+  await press('Create another');
+  await press('Create key');
   await screen.findByText('fresh');
+  const asked = { type: 0, channelId: 0, connectionId: 'a' };
   expect(backEnd.sent('connection:create-privilege-key')).toEqual([
-    { type: 0, groupId: 6, channelId: 0, description: '', connectionId: 'a' },
+    { ...asked, groupId: 6, description: '' },
+    { ...asked, groupId: 7, description: 'Kim' },
+    { ...asked, groupId: 7, description: '' },
   ]);
   await userEvent.click(screen.getByText('Ada'));
   const save = await screen.findByRole<HTMLButtonElement>('button', { name: 'Save' });

@@ -1,5 +1,5 @@
 import './profiles.css';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { cancelWindow, orvaneInvoke } from '../../bridge';
 import { t } from '../../i18n';
 import { FormButtons, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useForm } from '../../window/drafts';
@@ -26,7 +26,7 @@ export default function ProfileCreateWindow() {
     <WindowLayout
       className="profile-create"
       onSubmit={create}
-      footer={<FormButtons label={t('common.create')} busy={busy} onCancel={closeWindow} />}
+      footer={<FormButtons label={t('common.create')} busy={busy} onCancel={cancelWindow} />}
     >
       <header className="profile-header">
         <Monogram letters={[...name.trim()][0]?.toUpperCase() ?? '+'} large />

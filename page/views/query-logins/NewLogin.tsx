@@ -15,9 +15,8 @@ interface NewLoginProps {
 
 export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
   // The password is shown only once.
-  const { busy, isSent, error, run, letGo, leave } = useAction('', {
+  const { busy, isSent, error, run, takeBack, leave } = useAction('', {
     holdsWindow: true,
-    isPart: true,
     isToBeSeen: true,
   });
   const [typed, setTyped] = useState('');
@@ -30,7 +29,7 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
       onCreated({ username: name.trim() || username, password });
     });
 
-  const cancel = async () => (await letGo()) && leave(onCancel);
+  const cancel = async () => (await takeBack()) && leave(onCancel);
 
   return (
     <Form className="yorn-stack" onSubmit={submit} onCancel={cancel}>

@@ -1,6 +1,6 @@
 import './server-edit.css';
 import { useEffect, useState } from 'react';
-import { closeWindow, orvaneSend } from '../../bridge';
+import { cancelWindow, closeWindow, orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
@@ -128,7 +128,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
       if (!(await mayReplace(sent))) return false;
       const changes = { ...others, ...(password && { virtualserver_password: password }) };
       await call('connection:edit-server', { ...changes, ...asked });
-      await leave(() => draft.saved(sent));
+      draft.saved(sent);
       return true;
     });
 
@@ -151,7 +151,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
         <>
           <Unsaved fields={Object.keys(draft.changes).map((name) => t(LABELS[name as keyof Properties]))} />
           <ui.Spacer />
-          <ui.FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={connected} onCancel={closeWindow}>
+          <ui.FormButtons label={t('common.ok')} busy={busy} isSent={isSent} ready={connected} onCancel={cancelWindow}>
             <ui.Button disabled={busy || !connected || !changed} onClick={save}>
               {t('common.apply')}
             </ui.Button>
@@ -160,43 +160,44 @@ function Editor({ properties, connection }: { properties: Properties; connection
       }
     >
       <ui.Notice kind="error">{error}</ui.Notice>
-      {/* It stays while other tabs show: the icon window answers later. */}
-      <ui.Card hidden={tab !== 'general'}>
-        <ui.Row>
+      <fieldset className="yorn-stack" disabled={busy}>
+        {/* It stays while other tabs show: the icon window answers later. */}
+        <ui.Card hidden={tab !== 'general'}>
+          <ui.Row>
+            <ui.TextField
+              autoFocus
+              name="name"
+              label={t('serverEdit.field.serverName')}
+              maxLength={64}
+              value={value.virtualserver_name}
+              onChange={(virtualserver_name) => set({ virtualserver_name })}
+            />
+            <IconPicker
+              source="server-edit"
+              iconId={value.virtualserver_icon_id}
+              serverUniqueId={properties.virtualserver_unique_identifier}
+              onChange={(virtualserver_icon_id) => set({ virtualserver_icon_id })}
+            />
+          </ui.Row>
           <ui.TextField
-            autoFocus
-            name="name"
-            label={t('serverEdit.field.serverName')}
-            maxLength={64}
-            value={value.virtualserver_name}
-            onChange={(virtualserver_name) => set({ virtualserver_name })}
+            type="password"
+            label={t('serverEdit.field.password')}
+            placeholder={t('serverEdit.field.passwordPlaceholder')}
+            value={value.virtualserver_password}
+            onChange={(virtualserver_password) => set({ virtualserver_password })}
           />
-          <IconPicker
-            source="server-edit"
-            iconId={value.virtualserver_icon_id}
-            serverUniqueId={properties.virtualserver_unique_identifier}
-            disabled={busy}
-            onChange={(virtualserver_icon_id) => set({ virtualserver_icon_id })}
-          />
-        </ui.Row>
-        <ui.TextField
-          type="password"
-          label={t('serverEdit.field.password')}
-          placeholder={t('serverEdit.field.passwordPlaceholder')}
-          value={value.virtualserver_password}
-          onChange={(virtualserver_password) => set({ virtualserver_password })}
-        />
-        <ServerNicknames readOnly />
-      </ui.Card>
-      <div key={tab} className="server-edit-sections">
-        {TABS[tab].map(({ title, fields }: Section, index) => (
-          <ui.Card key={index} title={title && t(`serverEdit.section.${title}`)}>
-            {fields.map((field) => (
-              <Property key={field.label} {...{ field, value }} onChange={set} />
-            ))}
-          </ui.Card>
-        ))}
-      </div>
+          <ServerNicknames readOnly />
+        </ui.Card>
+        <div key={tab} className="server-edit-sections">
+          {TABS[tab].map(({ title, fields }: Section, index) => (
+            <ui.Card key={index} title={title && t(`serverEdit.section.${title}`)}>
+              {fields.map((field) => (
+                <Property key={field.label} {...{ field, value }} onChange={set} />
+              ))}
+            </ui.Card>
+          ))}
+        </div>
+      </fieldset>
     </ui.WindowLayout>
   );
 }

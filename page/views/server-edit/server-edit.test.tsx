@@ -1,7 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
-import type { Asked } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showWindow } from '../../testing/views';
@@ -19,7 +18,7 @@ beforeEach(() => {
   backEnd.answer('permissions:list-groups', [{ id: 8, name: 'Guest' }]);
 });
 
-test('only changes are sent, and what is typed while they are saved is kept', async () => {
+test('only changes are sent, and nothing can be typed until the server has them', async () => {
   const answer = lateAnswer();
   backEnd.answer('connection:edit-server', answer.ask);
   showWindow(<ServerEditWindow />);
@@ -30,15 +29,12 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await userEvent.selectOptions(screen.getByLabelText('Voice encryption of channels'), 'Globally on');
   await press('Apply');
   await waitFor(() => expect(backEnd.sent('connection:edit-server')).toHaveLength(1));
-  const { errand } = backEnd.calls.findLast(({ channel }) => channel === 'connection:edit-server')!.payload as Asked;
-  act(() => backEnd.emit('app:on-errand-sent', { errand, isSent: true }));
   await press('General', 'tab');
-  expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('secret');
-  await fillIn('Server name', 'Hall');
+  const password = screen.getByLabelText<HTMLInputElement>('Password');
+  expect([password.value, password.matches(':disabled')]).toEqual(['secret', true]);
   await act(async () => answer.give(null));
-  expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('');
-  expect(screen.getByLabelText<HTMLInputElement>('Server name').value).toBe('Hall');
-  await screen.findByText('Unsaved changes: Server name');
+  expect([password.value, password.matches(':disabled')]).toEqual(['', false]);
+  expect(screen.queryByText(/^Unsaved changes/)).toBeNull();
   expect(backEnd.sent('connection:edit-server')).toEqual([
     {
       virtualserver_codec_encryption_mode: 2,
@@ -57,8 +53,6 @@ test('an answer that comes late changes nothing in the window that was opened si
   await fillIn('Server name', 'Hall');
   await press('OK');
   await waitFor(() => expect(backEnd.sent('connection:edit-server')).toHaveLength(1));
-  const { errand } = backEnd.calls.findLast(({ channel }) => channel === 'connection:edit-server')!.payload as Asked;
-  act(() => backEnd.emit('app:on-errand-sent', { errand, isSent: true }));
   first.unmount();
   backEnd.answer('connection:get-editable-server-properties', { virtualserver_name: 'Hall' });
   showWindow(<ServerEditWindow />);

@@ -1,6 +1,7 @@
 import './shared.css';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Asked } from '../../contract';
+import { titleHere } from '../../store/access';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { giveUp } from '../../window/drafts';
@@ -23,8 +24,6 @@ interface Props {
   place?: string;
   /** What the log says it was about when the dialog is closed before it has ended. */
   written: string;
-  /** The log tells of its success anyway. */
-  isLogged?: boolean;
   /** Why it can't be done any more. */
   obstacle?: string;
   children: ReactNode;
@@ -42,14 +41,12 @@ export function ActionDialog({
   onClose,
   place,
   written,
-  isLogged,
   obstacle,
   children,
 }: Props) {
   const fields = useRef<HTMLFieldSetElement>(null);
-  const { busy, isSent, error, run, letGo, leave } = useAction('', {
-    about: `${title}: ${written}`,
-    isLogged,
+  const { busy, isSent, error, run, takeBack, leave } = useAction('', {
+    about: `${titleHere(title)}: ${written}`,
     place,
     holdsWindow: hasRoute(),
   });
@@ -65,17 +62,18 @@ export function ActionDialog({
   async function submit() {
     if (mayAct && (await run(act, failureText))) await leave(onClose);
   }
-  async function cancel() {
-    if (!(await letGo())) return;
+  function close() {
     giveUp();
-    await leave(onClose);
+    return leave(onClose);
   }
+  const cancel = async () => (await takeBack()) && close();
 
   return (
     <Modal
       title={title}
       icon={icon}
-      onClose={cancel}
+      onClose={close}
+      onCancel={cancel}
       onSubmit={submit}
       footer={
         <FormButtons

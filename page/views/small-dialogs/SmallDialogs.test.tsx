@@ -109,7 +109,7 @@ test('a poke that fails with its connection leaves its text in the log', async (
   act(() => dropRequests());
   await act(async () => fail(new Error('lost')));
   expect(mainStore().eventLog[0]).toMatchObject({
-    text: 'Poke: Ada: come at nine — lost',
+    text: 'Poke — a: Ada: come at nine — lost',
     level: 'error',
   });
 });
@@ -151,31 +151,25 @@ test('what has gone out meanwhile cannot be cancelled, only closed', async () =>
 });
 
 test.each([
-  ['waits when its dialog goes by itself', async () => act(() => dropRequests())],
-  [
-    'is refused for its pace once its dialog is closed',
-    async ({ tell }: { tell(isSent: boolean): void }) => {
-      tell(true);
-      await user.keyboard('{Escape}');
-      await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
-      tell(false);
-    },
-  ],
-])('a poke that %s is taken back and told, and waits in the next dialog', async (_, happen) => {
-  const poke = await pokeSlowly('wake up');
-  backEnd.answer('app:take-back', () => {
-    poke.give(Promise.reject(new Error('taken-back')));
-    return true;
-  });
-  await happen(poke);
-  await waitFor(() => expect(mainStore().eventLog[0].text).toMatch(/^Poke: Kim: wake up — Not sent yet/));
-  act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
-  expect([written(), screen.queryByText(/^Not sent yet/) !== null]).toEqual(['wake up', true]);
-});
+  ['the × closes it', () => user.click(screen.getByRole('button', { name: 'Close' }))],
+  ['its user turns to another server', async () => act(() => dropRequests())],
+])(
+  'a poke goes out although %s before the server has it, and waits in the next dialog when it is refused',
+  async (_, go) => {
+    const poke = await pokeSlowly('wake up');
+    await go();
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+    expect(backEnd.sent('app:take-back')).toEqual([]);
+    await act(async () => poke.give(Promise.reject(new Error('no right'))));
+    expect(mainStore().eventLog[0].text).toBe('Poke — a: Kim: wake up — no right');
+    act(() => mainStore().openPokeSend({ at: here(), ...KIM }));
+    expect(written()).toBe('wake up');
+  },
+);
 
 test.each([
   ['taken', null, 'You poked Kim: wake up', ''],
-  ['refused', new Error('no right'), 'Poke: Kim: wake up — no right', 'wake up'],
+  ['refused', new Error('no right'), 'Poke — a: Kim: wake up — no right', 'wake up'],
 ])('a poke that is %s late is told by name, and leaves alone what was opened since', async (_, failure, end, kept) => {
   const first = await pokeSlowly('wake up');
   await first.tell(true);

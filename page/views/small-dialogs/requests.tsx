@@ -49,7 +49,6 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       confirmLabel={t('common.ok')}
       failureText={t('poke.failed')}
       written={named(nickname, message)}
-      isLogged
       act={poke}
       place={place}
       onClose={mainStore().clearPokeSendTarget}
@@ -98,7 +97,6 @@ export function KickDialog({ reasonId, channelId, ...person }: KickRequest) {
       danger
       failureText={t('moderation.kickFailed')}
       written={named(name, reason)}
-      isLogged
       act={(asked) => mainStore().confirmKickRequest(reason, asked)}
       obstacle={fromChannel ? departure : undefined}
       place={place}
@@ -140,7 +138,6 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       ready={Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       written={named(nickname, reason)}
-      isLogged
       act={(asked) => mainStore().confirmBanRequest(reason, duration, kinds, asked)}
       place={place}
       onClose={mainStore().clearBanRequest}

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../../i18n';
+import { titleHere } from '../../store/access';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { giveUp, handOver, useForm } from '../../window/drafts';
@@ -30,9 +31,8 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useText(request);
   const [copyFailed, setCopyFailed] = useState(false);
-  const { busy, isSent, error, run, letGo } = useAction('', {
-    about: [request.title, request.about].filter(Boolean).join(': '),
-    isLogged: request.isLogged,
+  const { busy, isSent, error, run, takeBack } = useAction('', {
+    about: [titleHere(request.title), request.about].filter(Boolean).join(': '),
     place: request.place,
     holdsWindow: hasRoute(),
   });
@@ -51,11 +51,11 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     field.current!.select();
   }, [error]);
 
-  async function cancel() {
-    if (!(await letGo())) return;
+  function close() {
     if (request.place && field.current) giveUp();
     answer(null);
   }
+  const cancel = async () => (await takeBack()) && close();
 
   async function submit() {
     const { send, place = '' } = request;
@@ -69,7 +69,8 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={request.isRequired ? undefined : cancel}
+      onClose={request.isRequired ? undefined : close}
+      onCancel={request.isRequired ? undefined : cancel}
       onSubmit={submit}
       footer={
         <>

@@ -1,7 +1,6 @@
 #include "desktop/gtk/painting.hpp"
 
 #include "desktop/painting.hpp"
-#include "platform/process.hpp"
 
 #include <EGL/egl.h>
 
@@ -26,9 +25,9 @@ void choose_painting()
 {
     if (!paints_directly())
         return;
-    platform::set_own_variable("GDK_GL", "disable");
-    platform::set_own_variable("WEBKIT_DISABLE_COMPOSITING_MODE", "1");
-    platform::set_own_variable("WEBKIT_DISABLE_DMABUF_RENDERER", "1");
+    g_setenv("GDK_GL", "disable", false);
+    g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
+    g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
     leave_out_imitated_card();
 }
 

@@ -213,7 +213,7 @@ public:
                 (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(verbatim(problem.text())));
             };
             Ref<GAppLaunchContext> context(gdk_display_get_app_launch_context(gdk_display_get_default()));
-            for (const char* variable : platform::own_variables())
+            for (const char* variable : platform::own_variables)
                 g_app_launch_context_unsetenv(context, variable);
             g_app_info_launch_default_for_uri_async(address.c_str(), context, nullptr, finish, new Give(give));
         });
@@ -317,8 +317,8 @@ Result<Desktop*> start(const StartOptions& options)
     // Each blink would have all that lies between the caret and a scrolling list painted along with them.
     if (paints_directly())
         g_object_set(gtk_settings_get_default(), "gtk-cursor-blink", FALSE, nullptr);
-    // Else the core's first download would set it up while this thread makes the first web view, and GLib can lock up both
-    // for good.
+    // Else the core's first download would set it up while this thread makes the first web view, and GLib can lock up
+    // both for good.
     g_type_class_ref(SOUP_TYPE_SESSION);
     return new GtkDesktop(options);
 }

@@ -50,14 +50,6 @@ void add_to_web_process(WebKitWebContext* context)
             return webkit_web_context_set_web_extensions_directory(context, (program / folder).c_str());
 }
 
-// For each window that GTK styles, the web view would draw all pages anew in the theme's accent colour. They have it
-// from the making of each view, and use it for little.
-void keep_colours()
-{
-    GtkWidgetClass* views = GTK_WIDGET_CLASS(g_type_class_ref(WEBKIT_TYPE_WEB_VIEW));
-    views->style_updated = GTK_WIDGET_CLASS(g_type_class_ref(GTK_TYPE_CONTAINER))->style_updated;
-}
-
 // Outside a click the page's request would be denied without anybody being asked.
 void grant_notifications(WebKitWebContext* context)
 {
@@ -129,7 +121,6 @@ Views::Views(const StartOptions& options)
     : options(options)
     , own_context(new_context(kept_in(store::page_storage(options.folder)), own_weighing))
 {
-    keep_colours();
     add_to_web_process(own_context);
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }

@@ -74,6 +74,8 @@ void open(App& app, const Request& request)
     else if (request.binding)
         registry.bindings[request.label] = *request.binding;
 
+    registry.left.erase(request.label);
+
     const std::string title = request.title.value_or(app.t(kind.title_key));
     const desktop::WindowState* shown = app.window(request.label);
     if (!shown)

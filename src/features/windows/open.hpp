@@ -10,6 +10,7 @@ using desktop::WindowAction;
 struct Registry {
     std::map<std::string, std::string, std::less<>> bindings; // the connection of a window, by label
     std::map<std::string, std::string, std::less<>> questions; // who asked another window, by the question's source
+    std::set<std::string, std::less<>> left; // closed by their user; their pages end what was begun there
     std::vector<std::string> popouts; // those that show a channel's video, the newest last
     std::string background; // of new windows in the light scheme; "" for that of their kind
 };

@@ -42,9 +42,14 @@ void tree_popout_changed(App& app, bool open)
     app.outbox.emit_to("main", "app:on-channel-tree-popout-changed", {{"open", open}});
 }
 
+bool is_tree_popped_out(App& app)
+{
+    return app.window(tree_label) && !app.part<Registry>().left.contains(tree_label);
+}
+
 void open_channel_tree(App& app)
 {
-    const bool is_new = !app.window(tree_label);
+    const bool is_new = !is_tree_popped_out(app);
     open(app, {tree_label});
     if (is_new)
         tree_popout_changed(app, true);
@@ -129,8 +134,7 @@ const Commands view_commands = {
     {"app:patch-view-preferences", patch_view_preferences},
     {"app:open-channel-tree-window", done(open_channel_tree)},
     {"app:close-channel-tree-window", done([](App& app) { app.close_window(tree_label); })},
-    {"app:get-channel-tree-popout-state",
-     [](const Ctx& ctx) { return json{{"open", ctx.app->window(tree_label) != nullptr}}; }},
+    {"app:get-channel-tree-popout-state", [](const Ctx& ctx) { return json{{"open", is_tree_popped_out(*ctx.app)}}; }},
     {"app:set-main-window-layout-mode", set_layout_mode},
     {"app:resize-current-window", resize_current},
     {"app:set-color-scheme", set_color_scheme},

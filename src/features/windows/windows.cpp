@@ -27,9 +27,9 @@ void log_renderer_error(const Ctx& ctx, const json& payload)
         log::warn("[ui] {}", line);
 }
 
-void on_destroyed(App& app, const std::string& label)
+// For its user, and so for everybody else.
+void on_left(App& app, const std::string& label)
 {
-    app.part<Registry>().bindings.erase(label);
     drop_questions(app, label);
     if (label == tree_label)
         tree_window_closed(app);
@@ -37,6 +37,21 @@ void on_destroyed(App& app, const std::string& label)
         raise(app, "profiles");
     else if (label == "channel-description")
         description_closed(app);
+}
+
+void hide_left(const Ctx& ctx)
+{
+    ctx.app->set_visible(ctx.window, false);
+    if (ctx.app->part<Registry>().left.insert(ctx.window).second)
+        on_left(*ctx.app, ctx.window);
+}
+
+void on_destroyed(App& app, const std::string& label)
+{
+    Registry& registry = app.part<Registry>();
+    registry.bindings.erase(label);
+    if (registry.left.erase(label) == 0)
+        on_left(app, label);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
@@ -92,7 +107,7 @@ const Commands commands = {
     {"app:open-profile-create-window", open_plain("profile-create")},
     {"app:open-server-list-window", open_plain("server-list")},
     {"app:hide-main-window", [](const Ctx& ctx) { ctx.app->set_visible("main", false); }},
-    {"app:hide-current-window", [](const Ctx& ctx) { ctx.app->set_visible(ctx.window, false); }},
+    {"app:hide-current-window", hide_left},
     {"app:focus-main-window", [](const Ctx& ctx) { show_main(*ctx.app); }},
     {"app:log-renderer-error", log_renderer_error},
 };
