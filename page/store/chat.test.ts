@@ -217,6 +217,10 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
   expect(mainStore().chatTabs).not.toContain('pm-7');
   await mainStore().activateChat('pm-7');
+  enter(connections[0].address, 1, 'reconnecting'); // by itself
+  expect(mainStore().chatTabs).not.toContain('pm-7');
+  enter(connections[0].address, 1);
+  await mainStore().activateChat('pm-7');
   enter('mistyped', 2, 'error');
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
   enter(connections[0].address, 3);
@@ -264,6 +268,18 @@ test('what others say while the page is away waits in tabs of their own, unread'
   expect(backEnd.sent('app:open-poke-received-window')).toMatchObject([{ message: 'hey' }]);
   await startStore();
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 9 });
+});
+
+test('from the tray a server is left at once, and the window comes only to ask', async () => {
+  const leave = async () => {
+    backEnd.emit('app:on-disconnect-wanted', undefined);
+    await settled();
+    return [backEnd.sent('app:focus-main-window').length, backEnd.sent('connection:disconnect').length];
+  };
+  receive('psst', 'pm-uid-Kim');
+  expect(await leave()).toEqual([1, 0]);
+  await mainStore().activateChat('pm-uid-Kim');
+  expect(await leave()).toEqual([1, 1]);
 });
 
 test('private words that nobody has read are named before their server is left, in every window', async () => {

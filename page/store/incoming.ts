@@ -136,7 +136,7 @@ function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boo
       titleOn(tabOf(activeConnectionId), 'Chat'),
       `${message.author}: ${plainText(message.text, wordsForAccount)}`,
       message.own ? 'chat-sent' : 'chat',
-      leadTo(activeConnectionId, id, chatTabLabels[id]),
+      leadTo(activeConnectionId, id, chatTabLabels[id] ?? message.author),
     );
     if (!message.own && isFirst) logWriter(message, activeConnectionId);
   }

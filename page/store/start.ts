@@ -20,7 +20,7 @@ import {
   takeState,
 } from './connection';
 import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
-import { pushLocalEvent, showToast, takeEventLogEntry } from './event-log';
+import { pushError, pushLocalEvent, showToast, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { goTo } from './go-to';
 import { hear, hearMissed, takePrivateChatStatus } from './incoming';
@@ -40,7 +40,7 @@ import {
   OFFLINE_MESSAGES_COUNTED,
   RECORDING_TOGGLED,
 } from './told';
-import { takeTransfer } from './transfers';
+import { brokenOff, takeTransfer } from './transfers';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
 import { endPastNotice, refreshVoiceState, takeWhisperError } from './voice';
@@ -173,6 +173,11 @@ function listenInMainWindow(): void {
   orvaneOn('voice:on-whisper-error', takeWhisperError);
   orvaneOn('app:on-channel-description-preview', takeDescriptionPreview);
   orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
+  // From the tray, while the window may be hidden.
+  orvaneOn('app:on-disconnect-wanted', () => {
+    if (brokenOff(get().activeConnectionId ?? undefined)) orvaneSend('app:focus-main-window');
+    get().disconnect().catch(pushError);
+  });
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onTold(OFFLINE_MESSAGES_COUNTED, takeUnreadOfflineMessages);

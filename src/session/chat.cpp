@@ -100,12 +100,14 @@ void make_room(std::vector<json>& messages)
                   [&](const json& message) { return leaving > 0 && message["channelId"] == name && leaving-- > 0; });
 }
 
-// The server's list of somebody's connections doesn't say what they are. Where it doesn't tell that either, they count.
-Task<bool> may_be_reached(TabRef tab, std::int64_t client_id, std::string unique_id)
+// The server's list of somebody's connections doesn't say what they are. Nothing where it doesn't tell that either.
+Task<std::optional<bool>> is_person_with(TabRef tab, std::int64_t client_id, std::string unique_id)
 {
     const Result<Row> told = co_await client_row(*tab, {.client_id = client_id});
-    const std::string& now = told ? arg(*told, "client_unique_identifier") : unique_id;
-    co_return !told || (!is_script(*told) && (now.empty() || now == unique_id));
+    if (!told)
+        co_return std::nullopt;
+    const std::string& now = arg(*told, "client_unique_identifier");
+    co_return !is_script(*told) && (now.empty() || now == unique_id);
 }
 
 } // namespace
@@ -174,9 +176,19 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
     for (const Row& row : found.value_or(Rows()))
         if (num(row, "clid") == last)
             id = last;
-    for (const Row& row : found.value_or(Rows()) | std::views::reverse)
-        if (id == 0 && co_await may_be_reached(tab, num(row, "clid"), unique_id))
-            id = num(row, "clid");
+    std::int64_t untold = 0; // the first of those of whom nothing is told
+    for (const Row& row : found.value_or(Rows()) | std::views::reverse) {
+        if (id > 0)
+            break;
+        const std::int64_t theirs = num(row, "clid");
+        const std::optional<bool> is_meant = co_await is_person_with(tab, theirs, unique_id);
+        if (!is_meant)
+            untold = theirs;
+        else if (*is_meant)
+            id = theirs;
+    }
+    if (id == 0)
+        id = untold;
     // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
     if (!found && last > 0 && co_await unique_id_of(tab, last) == unique_id) {
         id = last;

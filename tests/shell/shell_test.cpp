@@ -84,6 +84,14 @@ TEST_F(Shell, AsksOnceWhileATabIsBusy)
     EXPECT_TRUE(ends()); // though the server never answers
 }
 
+TEST_F(Shell, ThePageLeavesTheServerForTheTraySinceItKnowsWhatWouldBeLost)
+{
+    rig.add_tab();
+    person("tray", {{"item", "tray:disconnect"}});
+    EXPECT_EQ(rig.events("app:on-disconnect-wanted").size(), 1u);
+    EXPECT_EQ(rig.app->directory.tabs.size(), 1u);
+}
+
 TEST_F(Shell, AQuestionGoesWithItsPage)
 {
     rig.add_tab();

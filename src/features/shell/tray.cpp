@@ -182,7 +182,7 @@ void on_menu(App& app, std::string_view id)
     if (id == "tray:connect")
         app.tasks.spawn(invoke(&app, "app:open-connect-window"));
     else if (id == "tray:disconnect")
-        app.tasks.spawn(invoke(&app, "connection:disconnect"));
+        app.outbox.emit("app:on-disconnect-wanted"); // the page knows what would be lost
     else if (id == "tray:hide")
         hide_main_window(app);
     else if (id == "tray:mic")
