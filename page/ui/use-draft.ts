@@ -1,4 +1,5 @@
 import { useMemo, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { isSame, isSecret, only } from '../lib/compare';
 
 type Typed<Fields> = Partial<Fields>;
@@ -32,9 +33,9 @@ export function useDraft<Fields extends object>(
         }),
       /** The other side's values. They show in every field that the user has not touched. */
       receive: setBaseline,
-      /** The other side has these now. */
+      /** The other side has these now. Drawn at once, or the old ones would show for a moment when the form lets go of them. */
       saved: (sent: Typed<Fields>) =>
-        setBaseline(known.current && { ...known.current, ...only(sent, (name) => !isSecret(name)) }),
+        flushSync(() => setBaseline(known.current && { ...known.current, ...only(sent, (name) => !isSecret(name)) })),
     }),
     [setBaseline, setTyped],
   );
