@@ -19,7 +19,7 @@ const EMPTY = { topic: '', message: '', limit: 0, password: '' as string | null 
 const open = (place = 'form') =>
   renderHook(() => {
     const [form, set] = useForm(place, EMPTY);
-    return { form, set, beginAfresh: useReturned() };
+    return { form, set, ...useReturned() };
   });
 const write = ({ result }: ReturnType<typeof open>, change: Partial<typeof EMPTY>) =>
   act(() => result.current.set((old) => ({ ...old, ...change })));
@@ -35,7 +35,10 @@ test('what was taken from the user comes back whole and marked, and of a passwor
   const first = open();
   write(first, { topic: 'Chess' });
   write(first, { limit: 7, password: 'secret' });
-  expect(first.result.current).toMatchObject({ form: { password: 'secret' }, beginAfresh: undefined });
+  expect(first.result.current).toEqual({
+    form: expect.objectContaining({ password: 'secret' }),
+    set: expect.anything(),
+  });
   first.unmount();
   document.dispatchEvent(new Event('visibilitychange'));
   expect(JSON.stringify(localStorage)).not.toContain('secret');
@@ -45,7 +48,19 @@ test('what was taken from the user comes back whole and marked, and of a passwor
   const { result } = open();
   expect(result.current.form).toEqual({ ...EMPTY, topic: 'Chess', limit: 7, password: null });
   act(() => result.current.beginAfresh!());
-  expect(result.current).toMatchObject({ form: EMPTY, beginAfresh: undefined });
+  expect(result.current).toEqual({ form: EMPTY, set: expect.anything() });
+});
+
+test.each([
+  ['refused', false],
+  ['taken back', true],
+])('what comes back of an order that was %s says whether it had been sent', (_, isTakenBack) => {
+  const first = open();
+  write(first, { topic: 'Chess' });
+  const end = handOver('form');
+  first.unmount();
+  end(false, isTakenBack);
+  expect(open().result.current).toMatchObject({ form: { topic: 'Chess' }, wasSent: !isTakenBack });
 });
 
 test.each([

@@ -23,6 +23,8 @@ interface Kept {
   draft: unknown;
   /** What stood there when it was begun. */
   over?: unknown;
+  /** It was sent, and not carried out. */
+  wasSent?: boolean;
 }
 type Fields = Record<string, unknown>;
 
@@ -47,17 +49,17 @@ function tellOfChange(): void {
   for (const listener of listeners) listener();
 }
 
-function take(place: string, draft: unknown, over: unknown): void {
-  if (draft === undefined) drafts.delete(place);
-  else drafts.set(place, { draft, over });
+function take(place: string, kept: Kept): void {
+  if (kept.draft === undefined) drafts.delete(place);
+  else drafts.set(place, kept);
   tellOfChange();
 }
 
 function read(key: string | null): void {
   if (!key?.startsWith(DRAFTS)) return;
-  const { at, draft, over } = asRecord(readJson(key));
+  const { at, draft, ...more } = asRecord(readJson(key));
   if (Date.now() - Number(at) > KEPT_MS) writeSetting(key, null);
-  else take(key.slice(DRAFTS.length), draft, over);
+  else take(key.slice(DRAFTS.length), { draft, ...more });
 }
 
 /** Called once, for the life of the window. */
@@ -98,10 +100,11 @@ function store(): void {
 }
 
 /** Nothing empties the place. */
-export function keepDraft(place: string, draft: unknown, over?: unknown): void {
+export function keepDraft(place: string, draft: unknown, over?: unknown, wasSent?: boolean): void {
   if (draft === undefined && !drafts.has(place)) return;
-  take(place, draft, over);
-  const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), draft, over }, withoutSecrets);
+  const kept = { draft, over, wasSent };
+  take(place, kept);
+  const text = draft === undefined ? null : JSON.stringify({ at: Date.now(), ...kept }, withoutSecrets);
   unstored.set(place, text);
   keepInSession(DRAFTS + place, text);
   clearTimeout(due);
@@ -203,21 +206,21 @@ function asideAt({ place, set }: Form) {
  * When a form's button is pressed: what stands there is an order now, and waits no longer. The form goes on showing it. The
  * answer is to be told whether it was done. Else it waits again, beside what has been begun there since.
  */
-export function handOver(place: string): (isDone: boolean) => void {
+export function handOver(place: string): (isDone: boolean, isTakenBack?: boolean) => void {
   const senders = [...shown].filter((form) => form.place === place);
   const { draft, over } = drafts.get(place) ?? {};
   let isUnderWay = true;
   for (const form of senders) form.isHandedOver = true;
   if (senders.length > 0) begun.add(place); // whoever sends what has come back has seen it
   keepDraft(place, undefined);
-  return (isDone) => {
+  return (isDone, isTakenBack) => {
     if (!isUnderWay) return;
     isUnderWay = false;
     for (const form of senders) form.isHandedOver = false;
     const isOpenAnew = [...shown].some((form) => form.place === place && !senders.includes(form));
     if (isDone || draft === undefined) tellOfChange();
     else if (isOpenAnew || drafts.has(place)) offerBeside(place, draft, over);
-    else keepDraft(place, draft, over);
+    else keepDraft(place, draft, over, !isTakenBack);
   };
 }
 
@@ -300,11 +303,15 @@ export function useForm<Value extends string | object>(place: string, empty: Val
   return last.current;
 }
 
-/** What has come back into the window's forms, and what gives it up. */
-export function useReturned(): (() => void) | undefined {
+/** Whether something has come back into the window's forms: what gives it up, and whether it had been sent. */
+export function useReturned() {
   useSyncExternalStore(follow, () => changes);
   const places = [...shown].map(({ place }) => place).filter((place) => drafts.has(place) && !begun.has(place));
-  return places.length > 0 ? () => places.forEach((place) => keepDraft(place, undefined)) : undefined;
+  if (places.length === 0) return undefined;
+  return {
+    beginAfresh: () => places.forEach((place) => keepDraft(place, undefined)),
+    wasSent: places.some((place) => drafts.get(place)!.wasSent),
+  };
 }
 
 /** What was set aside of these forms, or of all that the window shows. */

@@ -77,7 +77,12 @@ export function useAction(firstError = '', options: Options = {}) {
   const [isSent, setIsSent] = useState(false);
   const [error, setError] = useState(firstError);
   const waiting = useRef<(() => void)[]>();
-  const order = useRef({ errand: '', isSent: false, isTakenBack: false, end: (_isDone: boolean) => {} });
+  const order = useRef({
+    errand: '',
+    isSent: false,
+    isTakenBack: false,
+    end: (_isDone: boolean, _isTakenBack?: boolean) => {},
+  });
   const isShown = useRef(false);
   const page = useContext(PageDocument);
   const focused = useRef<HTMLElement | null>(null);
@@ -96,7 +101,7 @@ export function useAction(firstError = '', options: Options = {}) {
     if (!waiting.current) return true;
     if (current.isSent) return !isToBeSeen;
     current.isTakenBack = await orvaneInvoke('app:take-back', current.errand);
-    if (current.isTakenBack) current.end(false);
+    if (current.isTakenBack) current.end(false, true);
     return current.isTakenBack;
   }, [isToBeSeen]);
 
@@ -106,7 +111,8 @@ export function useAction(firstError = '', options: Options = {}) {
       const tell = (text: string) => {
         if (!isShown.current || isEnding) dispatchEvent(new CustomEvent(OUTCOME, { detail: `${name} — ${text}` }));
       };
-      const mayClose = (isCancelled: boolean) => (isCancelled ? takeBack() : !isToBeSeen);
+      // Of a form that has gone the window's "Cancel" is another one's.
+      const mayClose = (isCancelled: boolean) => !isShown.current || (isCancelled ? takeBack() : !isToBeSeen);
       const letWindowGo = holdsWindow ? holdWindowOpen(mayClose) : () => {};
       if (waiting.current) {
         await new Promise<void>((turn) => waiting.current!.push(turn));

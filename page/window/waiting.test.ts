@@ -2,6 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { askedOnce } from '../lib/asked-once';
 import { orderedSender } from '../lib/ordered-sender';
+import { cancelWindow } from '../bridge';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
 import { closeWithPinnedConnection, useServerForm, useTree, useWindowConnection } from './connection';
@@ -197,6 +198,16 @@ test('an action waits for the one before it, and a window that goes with its con
   await act(async () => second.give(Promise.reject(new Error('song 18 was not uploaded'))));
   expect(told).toEqual(['Files: “Lobby” — song 18 was not uploaded']);
   expect(backEnd.windowOperations).toContain('close');
+});
+
+test('the "Cancel" of the next form in a window takes back nothing of the one before', async () => {
+  const answer = lateAnswer();
+  const { result, unmount } = renderHook(() => useAction('', { holdsWindow: true }));
+  act(() => void result.current.run(answer.ask));
+  unmount();
+  await act(cancelWindow);
+  expect(backEnd.sent('app:take-back')).toEqual([]);
+  await act(async () => answer.give(null));
 });
 
 test('a button has the focus again that it lost while it was disabled', async () => {

@@ -5,7 +5,7 @@ import type { Asked } from '../../contract';
 import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
 import { useSending } from '../../window/use-sending';
-import { logSaved } from './use-tool';
+import { savedHere } from './use-tool';
 
 interface Props {
   /** Above the name of the person whom it is about. */
@@ -29,6 +29,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, place, c
     ready &&
     connected &&
     sending.send(async (asked) => {
+      const logSaved = savedHere();
       await send(call, asked);
       logSaved();
     });

@@ -15,12 +15,13 @@ export function SetAside({ forms }: { forms?: Form[] }) {
 
 /** Above a form in which something has come back. */
 export function NotSentYet() {
-  const beginAfresh = useReturned();
+  const returned = useReturned();
   return (
     <>
-      {beginAfresh && (
+      {returned && (
         <Notice kind="warn">
-          {t('common.notSentYet')} <Button onClick={beginAfresh}>{t('common.beginAfresh')}</Button>
+          {t(returned.wasSent ? 'common.unsavedChanges' : 'common.notSentYet')}{' '}
+          <Button onClick={returned.beginAfresh}>{t('common.beginAfresh')}</Button>
         </Notice>
       )}
       <SetAside />
