@@ -217,10 +217,6 @@ test('a page that was ended comes back with its chats, and so does a tab that wa
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', ...label });
   expect(mainStore().chatTabs).not.toContain('pm-7');
   await mainStore().activateChat('pm-7');
-  enter(connections[0].address, 1, 'reconnecting'); // by itself
-  expect(mainStore().chatTabs).not.toContain('pm-7');
-  enter(connections[0].address, 1);
-  await mainStore().activateChat('pm-7');
   enter('mistyped', 2, 'error');
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
   enter(connections[0].address, 3);

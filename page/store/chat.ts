@@ -287,9 +287,7 @@ export function chatOfConnections(
     activeChatChannelId,
   } = get();
   const shown = { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId };
-  /** Then somebody's number is another's. */
-  const isNewVisit = ({ id, visit, state }: ConnectionTabInfo) =>
-    tabOf(id)?.visit !== visit || (state === 'reconnecting' && tabOf(id)?.state !== state);
+  const isNewVisit = ({ id, visit }: ConnectionTabInfo) => tabOf(id)?.visit !== visit;
   const tabsOf = (tab: ConnectionTabInfo) => {
     const chats = staying.includes(tab) ? (tab.id === oldId ? shown : saved[tab.id]) : undefined;
     return chats && isNewVisit(tab) ? withoutNumbers(chats) : (chats ?? chatsBefore(tab));

@@ -2,6 +2,7 @@
 
 #include "base/payload.hpp"
 #include "session/audio.hpp"
+#include "session/chat.hpp"
 #include "session/connection_task.hpp"
 #include "session/lamps.hpp"
 #include "session/own_state.hpp"
@@ -64,6 +65,7 @@ void take_conversations(Tab& tab)
     for (auto* records : {&tab.chat_messages, &tab.pokes})
         for (json& record : *records)
             record["connectionId"] = tab.id;
+    std::erase_if(tab.chat_messages, [](const json& message) { return is_by_number(text(message, "channelId")); });
 }
 
 // A server that throws somebody out, or is lost, takes nothing of what was said there.

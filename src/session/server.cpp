@@ -1,10 +1,8 @@
 #include "session/server.hpp"
 
 #include "base/number.hpp"
-#include "base/payload.hpp"
 #include "base/text.hpp"
 #include "session/audio.hpp"
-#include "session/chat.hpp"
 #include "session/texts.hpp"
 
 namespace orvane_yorn::session {
@@ -56,7 +54,6 @@ void note_server_start(Tab& tab, const Row& row)
     tab.server_uid = arg(row, "virtualserver_unique_identifier");
     tab.own_client_id = num(row, "aclid");
     tab.history_fetched.clear();
-    std::erase_if(tab.chat_messages, [](const json& message) { return is_by_number(text(message, "channelId")); });
     tab.keeps_conversations = false;
 
     tab.server_messages.clear();
