@@ -103,3 +103,6 @@ export function matchesKey(binding: string, event: KeyPress): boolean {
   const held = heldModifiers(event);
   return MODIFIERS.every((name) => held.includes(name) === parts.includes(name)) && matchesLastPart(binding, event);
 }
+
+export const isCharacter = (event: Partial<KeyboardEvent>) =>
+  event.key?.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;

@@ -1,7 +1,7 @@
 // Keys and mouse buttons of all windows: push-to-talk, whispering to lists, and the other hotkeys.
 import { orvaneInvoke } from '../bridge';
 import { t } from '../i18n';
-import { isMouseBinding, matchesKey, matchesMouse, mouseButtonName, writesText } from '../lib/keys';
+import { isCharacter, isMouseBinding, matchesKey, matchesMouse, mouseButtonName, writesText } from '../lib/keys';
 import { inEveryPage } from '../lib/pages';
 import { isCapturingKey } from '../lib/use-key-capture';
 import { isPttBackgroundCapable, sendPttHeld, syncNativePtt } from '../services/audio/transmit';
@@ -116,9 +116,6 @@ function swallow(event: Event): void {
 
 /** In a window without the channel tree. */
 let isAside = false;
-
-const isCharacter = (event: Partial<KeyboardEvent>) =>
-  event.key?.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
 
 /** Whether others hear or see the user again by it. */
 function opens(action: HotkeyAction): boolean {

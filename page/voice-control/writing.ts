@@ -1,5 +1,6 @@
 // Who writes looks at the words and not at the focus. When the field goes away by itself, or something takes the focus
 // from it, the rest of the sentence must do nothing: no hotkey, no talking, no answer to a notice.
+import { isCharacter } from '../lib/keys';
 import { documentInUse, isElement } from '../lib/pages';
 import { isOpening } from '../window/opening';
 import { onTold, tell, topic } from '../window/tell';
@@ -61,9 +62,14 @@ function noteLoss(): void {
   lastStir = Date.now();
 }
 
+/** Its form is closed until an answer. What is no letter, such as Escape, is for the window meanwhile. */
+const isClosed = (target?: EventTarget | null): target is Element =>
+  isElement(target) && target.isConnected && target.matches(`fieldset:disabled :is(${TEXT_ENTRY})`);
+
 /** Asked once for each key that goes down, before anything else acts on it. */
 export function belongsToLostText(event: KeyboardEvent): boolean {
   noteLoss();
+  if (isCutOff && isClosed(field)) return isCharacter(event);
   if (hasRested() || (field && holdsFocus(field))) isCutOff = false;
   lastStir = Date.now();
   if (isCutOff) return true;
@@ -80,15 +86,16 @@ function endWriting(): void {
   isCutOff = false;
 }
 
-function onClick({ target }: Event): void {
+/** A click into a closed field, or on the button that has closed it, ends no writing. Enter does. */
+function noteClosed({ target }: Event): void {
+  if (!isClosed(target) || lastClick < lastStir) return;
+  field = target;
+  isCutOff = true;
+}
+
+function onClick(event: Event): void {
   endWriting();
-  const entry = isElement(target) ? target.closest(TEXT_ENTRY) : null;
-  if (entry?.matches(':disabled')) {
-    // The rest of a sentence, for a form that is closed for a moment.
-    field = entry;
-    isCutOff = true;
-    lastStir = lastClick;
-  } else setTimeout(() => (field = isEntry(focused()) ? focused() : null)); // some buttons leave the keyboard there
+  noteClosed(event);
 }
 
 /** Someone who wrote in another window has lost that; with the time of the last key. */
@@ -126,6 +133,7 @@ export function followWriting(page: Window): () => void {
   // A closed field hears no "mousedown".
   page.addEventListener('pointerdown', onClick, { capture: true, signal });
   page.addEventListener('focusin', onFocus, { capture: true, signal });
+  page.addEventListener('focusout', noteClosed, { capture: true, signal });
   // Not on their way down: there the fields' own would come by.
   page.addEventListener('blur', onWindowLost, { signal });
   page.addEventListener('pagehide', onWindowLost, { signal });

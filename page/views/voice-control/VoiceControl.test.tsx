@@ -131,14 +131,6 @@ describe('after a text field went away by itself', () => {
     ['it is disabled', () => void (written.disabled = true)],
     ['a notice takes the focus', () => void render(<button autoFocus>OK</button>)],
     ['another field takes the focus', () => void render(<textarea autoFocus />)],
-    [
-      'its form is closed, and somebody clicks into it to write on',
-      () => {
-        written.disabled = true;
-        vi.advanceTimersByTime(5000);
-        fireEvent.pointerDown(written);
-      },
-    ],
   ])('the rest of the sentence does nothing until a pause: %s', async (_, lose) => {
     const heard = vi.fn();
     document.addEventListener('keydown', heard);
@@ -154,6 +146,28 @@ describe('after a text field went away by itself', () => {
     type('m');
     await settled();
     expect(muted()).toBe(1);
+  });
+
+  test.each([
+    ['writes on', () => {}],
+    ['clicks into it', () => fireEvent.pointerDown(written)],
+  ])('while a form is closed until its answer, letters do nothing, but Escape does: somebody %s', async (_, act) => {
+    const form = document.body.appendChild(document.createElement('fieldset'));
+    onTestFinished(() => form.remove());
+    form.append(written);
+    written.focus();
+    type('i');
+    await settled();
+    fireEvent.pointerDown(document.body); // on a button that leaves the keyboard where it is
+    form.disabled = true;
+    written.blur();
+    fireEvent.focusOut(written);
+    await settled();
+    act();
+    vi.advanceTimersByTime(5000);
+    type('m');
+    await settled();
+    expect([muted(), type('Escape')]).toEqual([0, true]);
   });
 
   test.each([
