@@ -69,8 +69,12 @@ const isClosed = (target?: EventTarget | null): target is Element =>
 /** Asked once for each key that goes down, before anything else acts on it. */
 export function belongsToLostText(event: KeyboardEvent): boolean {
   noteLoss();
-  if (isCutOff && isClosed(field)) return isCharacter(event);
-  if (hasRested() || (field && holdsFocus(field))) isCutOff = false;
+  if (isCutOff && isClosed(field) && !leaves(event)) {
+    if (event.key === ' ' && hasRested()) return false; // it may be for talking
+    lastStir = Date.now();
+    return isCharacter(event);
+  }
+  if (hasRested() || (field && (holdsFocus(field) || isClosed(field)))) isCutOff = false;
   lastStir = Date.now();
   if (isCutOff) return true;
   field = isEntry(focused()) && !leaves(event) ? focused() : null;

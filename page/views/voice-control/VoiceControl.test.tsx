@@ -167,7 +167,11 @@ describe('after a text field went away by itself', () => {
     vi.advanceTimersByTime(5000);
     type('m');
     await settled();
-    expect([muted(), type('Escape')]).toEqual([0, true]);
+    vi.advanceTimersByTime(1100);
+    type(' '); // talks
+    type('m');
+    await settled();
+    expect([muted(), await holds(), type('Escape')]).toEqual([0, [true], true]);
   });
 
   test.each([
