@@ -278,7 +278,7 @@ export class Program {
   /** A user clicks there first: the page gives no keys to what took the focus from a field by itself. */
   async type(selector, text, having = '') {
     await this.run(
-      (element) => void element.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })),
+      (element) => void element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
       await this.find(selector, having),
     ).catch(() => {}); // it was drawn anew meanwhile
     return this.onElement(selector, having, 'value', { text });
