@@ -103,6 +103,8 @@ void make_room(std::vector<json>& messages)
 // The server's list of somebody's connections doesn't say what they are. Nothing where it doesn't tell that either.
 Task<std::optional<bool>> is_person_with(TabRef tab, std::int64_t client_id, std::string unique_id)
 {
+    if (is_script(tab->clients[client_id]))
+        co_return false;
     const Result<Row> told = co_await client_row(*tab, {.client_id = client_id});
     if (!told)
         co_return std::nullopt;
@@ -176,19 +178,19 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
     for (const Row& row : found.value_or(Rows()))
         if (num(row, "clid") == last)
             id = last;
-    std::int64_t untold = 0; // the first of those of whom nothing is told
+    std::vector<std::int64_t> untold;
     for (const Row& row : found.value_or(Rows()) | std::views::reverse) {
         if (id > 0)
             break;
         const std::int64_t theirs = num(row, "clid");
         const std::optional<bool> is_meant = co_await is_person_with(tab, theirs, unique_id);
         if (!is_meant)
-            untold = theirs;
+            untold.push_back(theirs);
         else if (*is_meant)
             id = theirs;
     }
-    if (id == 0)
-        id = untold;
+    if (id == 0 && untold.size() == 1) // of several, one may be a script
+        id = untold.front();
     // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
     if (!found && last > 0 && co_await unique_id_of(tab, last) == unique_id) {
         id = last;
@@ -196,6 +198,8 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
     }
     if (id <= 0 && !found)
         co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
+    if (id <= 0 && !untold.empty())
+        co_return fail("error.partnerOutOfView");
     if (id <= 0)
         co_return fail("error.partnerGone");
     note_partner(*tab, unique_id, id, told);

@@ -217,6 +217,30 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
     EXPECT_THAT(reached_by("clientkick"), IsEmpty());
 }
 
+TEST_F(People, WhereTheServerDoesntSayWhatSomebodysConnectionsAreNoScriptIsTakenForThem)
+{
+    enter();
+    say("notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=2");
+    say("notifycliententerview cfid=0 ctid=1 reasonid=0 clid=8 client_type=1 client_unique_identifier=kim+=");
+    std::string holders;
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids")
+            rig.server().say("notifyclientids " + holders);
+        rig.server().answer(command, {}, command.name == "clientinfo" ? "id=2568 msg=no" : "id=0 msg=ok");
+    };
+    for (const auto& [now, expected] : {
+             std::pair("cluid=kim+= clid=8", "is not connected"), // seen to be a script
+             {"cluid=kim+= clid=6|cluid=kim+= clid=7", "out of view"},
+             {"cluid=kim+= clid=7|cluid=kim+= clid=8", ""},
+         }) {
+        holders = now;
+        EXPECT_THAT(rig.error_of("chat:send-message", {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}}),
+                    HasSubstr(expected))
+            << now;
+    }
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("7"));
+}
+
 TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAndKickedFromTheServer)
 {
     connect();
