@@ -69,7 +69,7 @@ const isClosed = (target?: EventTarget | null): target is Element =>
 /** Asked once for each key that goes down, before anything else acts on it. */
 export function belongsToLostText(event: KeyboardEvent): boolean {
   noteLoss();
-  if (isCutOff && isClosed(field) && !leaves(event)) {
+  if (isCutOff && isClosed(field) && !/^(Escape|Tab)$/.test(event.key)) {
     if (event.key === ' ' && hasRested()) return false; // it may be for talking
     lastStir = Date.now();
     return isCharacter(event);
@@ -90,7 +90,7 @@ function endWriting(): void {
   isCutOff = false;
 }
 
-/** A click into a closed field, or on the button that has closed it, ends no writing. Enter does. */
+/** A click into a closed field, or on the "Apply" that has closed it, ends no writing. Enter and "OK" do. */
 function noteClosed({ target }: Event): void {
   if (!isClosed(target) || lastClick < lastStir) return;
   field = target;

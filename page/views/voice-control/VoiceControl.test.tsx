@@ -169,6 +169,7 @@ describe('after a text field went away by itself', () => {
     await settled();
     vi.advanceTimersByTime(1100);
     type(' '); // talks
+    type('AltGraph'); // for an "@"
     type('m');
     await settled();
     expect([muted(), await holds(), type('Escape')]).toEqual([0, [true], true]);
