@@ -176,7 +176,7 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
     const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second.client_id;
     std::int64_t id = 0;
     for (const Row& row : found.value_or(Rows()))
-        if (num(row, "clid") == last)
+        if (last > 0 && num(row, "clid") == last && !known->second.is_guess)
             id = last;
     std::vector<std::int64_t> untold;
     for (const Row& row : found.value_or(Rows()) | std::views::reverse) {
@@ -203,6 +203,7 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
     if (id <= 0)
         co_return fail("error.partnerGone");
     note_partner(*tab, unique_id, id, told);
+    tab->chat_partners[unique_id].is_guess = !untold.empty() && id == untold.front();
     co_return Person{.client_id = id, .unique_id = unique_id};
 }
 

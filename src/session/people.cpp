@@ -22,7 +22,8 @@ std::optional<bool> is(const Person& person, const Row& client)
 bool may_be_meant(const Tab& tab, const Row& client)
 {
     const auto partner = tab.chat_partners.find(arg(client, "client_unique_identifier"));
-    const bool has_written = partner != tab.chat_partners.end() && partner->second.client_id == num(client, "clid");
+    const bool has_written = partner != tab.chat_partners.end() && partner->second.client_id == num(client, "clid")
+        && !partner->second.is_guess;
     return !is_script(client) || has_written;
 }
 

@@ -123,6 +123,7 @@ public:
     struct ChatPartner {
         std::int64_t client_id = 0; // others get it when they have left
         Loop::Time told{}; // when the server said so
+        bool is_guess = false; // it may be their script
     };
     std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id, also those out of view
     bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it

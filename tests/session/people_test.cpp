@@ -230,8 +230,8 @@ TEST_F(People, WhereTheServerDoesntSayWhatSomebodysConnectionsAreNoScriptIsTaken
     };
     for (const auto& [now, expected] : {
              std::pair("cluid=kim+= clid=8", "is not connected"), // seen to be a script
-             {"cluid=kim+= clid=6|cluid=kim+= clid=7", "out of view"},
              {"cluid=kim+= clid=7|cluid=kim+= clid=8", ""},
+             {"cluid=kim+= clid=6|cluid=kim+= clid=7", "out of view"},
          }) {
         holders = now;
         EXPECT_THAT(rig.error_of("chat:send-message", {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}}),
