@@ -69,12 +69,13 @@ const isClosed = (target?: EventTarget | null): target is Element =>
 /** Asked once for each key that goes down, before anything else acts on it. */
 export function belongsToLostText(event: KeyboardEvent): boolean {
   noteLoss();
-  if (isCutOff && isClosed(field) && !/^(Escape|Tab)$/.test(event.key)) {
+  if (isCutOff && isClosed(field)) {
     if (event.key === ' ' && hasRested()) return false; // it may be for talking
+    isCutOff = !/^(Escape|Tab)$/.test(event.key); // a modifier only belongs to the next letter
     lastStir = Date.now();
-    return isCharacter(event);
+    if (isCutOff) return isCharacter(event);
   }
-  if (hasRested() || (field && (holdsFocus(field) || isClosed(field)))) isCutOff = false;
+  if (hasRested() || (field && holdsFocus(field))) isCutOff = false;
   lastStir = Date.now();
   if (isCutOff) return true;
   field = isEntry(focused()) && !leaves(event) ? focused() : null;
