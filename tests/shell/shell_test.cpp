@@ -90,6 +90,9 @@ TEST_F(Shell, ThePageLeavesTheServerForTheTraySinceItKnowsWhatWouldBeLost)
     person("tray", {{"item", "tray:disconnect"}});
     EXPECT_EQ(rig.events("app:on-disconnect-wanted").size(), 1u);
     EXPECT_EQ(rig.app->directory.tabs.size(), 1u);
+    rig.desktop.page_listens = false; // it comes anew after a crash
+    person("tray", {{"item", "tray:disconnect"}});
+    EXPECT_EQ(rig.app->directory.tabs.size(), 0u);
 }
 
 TEST_F(Shell, AQuestionGoesWithItsPage)

@@ -175,6 +175,17 @@ Task<> invoke(App* app, std::string channel)
     std::ignore = co_await app->call("main", channel);
 }
 
+// The page knows what would be lost. One that hangs or comes anew can't ask.
+Task<> leave_server(App* app)
+{
+    constexpr char wish[] = "app:on-disconnect-wanted";
+    const std::optional<bool> heard = co_await within(3s, app->desktop.listens("main", wish));
+    if (heard.value_or(false))
+        app->outbox.emit(wish);
+    else
+        co_await invoke(app, "connection:disconnect");
+}
+
 void on_menu(App& app, std::string_view id)
 {
     if (id == "tray:show" || id == "tray:connect")
@@ -182,7 +193,7 @@ void on_menu(App& app, std::string_view id)
     if (id == "tray:connect")
         app.tasks.spawn(invoke(&app, "app:open-connect-window"));
     else if (id == "tray:disconnect")
-        app.outbox.emit("app:on-disconnect-wanted"); // the page knows what would be lost
+        app.tasks.spawn(leave_server(&app));
     else if (id == "tray:hide")
         hide_main_window(app);
     else if (id == "tray:mic")
