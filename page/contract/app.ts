@@ -161,7 +161,7 @@ export const appEvents = {
   'app:on-application-language-changed': z.union([z.object({ language: text }), text]),
   'app:on-status-news-changed': StatusNewsItemSchema.array(),
   'app:on-quit-confirm': z.object({ restart: flag }).nullish(),
-  'app:on-disconnect-wanted': z.unknown(),
+  'app:on-disconnect-wanted': z.object({ connectionId: text }),
   /** Whether the server has some of what a form has asked for. */
   'app:on-errand-sent': z.object({ errand: text, isSent: flag }),
   'updater:on-status': UpdaterStatusSchema,

@@ -268,7 +268,7 @@ test('what others say while the page is away waits in tabs of their own, unread'
 
 test('from the tray a server is left at once, and the window comes only to ask', async () => {
   const leave = async () => {
-    backEnd.emit('app:on-disconnect-wanted', undefined);
+    backEnd.emit('app:on-disconnect-wanted', { connectionId: 'a' });
     await settled();
     return [backEnd.sent('app:focus-main-window').length, backEnd.sent('connection:disconnect').length];
   };

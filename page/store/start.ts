@@ -174,9 +174,9 @@ function listenInMainWindow(): void {
   orvaneOn('app:on-channel-description-preview', takeDescriptionPreview);
   orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
   // From the tray, while the window may be hidden.
-  orvaneOn('app:on-disconnect-wanted', () => {
-    if (brokenOff(get().activeConnectionId ?? undefined)) orvaneSend('app:focus-main-window');
-    get().disconnect().catch(pushError);
+  orvaneOn('app:on-disconnect-wanted', ({ connectionId }) => {
+    if (brokenOff(connectionId)) orvaneSend('app:focus-main-window');
+    get().disconnect(connectionId).catch(pushError);
   });
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));

@@ -88,7 +88,7 @@ TEST_F(Shell, ThePageLeavesTheServerForTheTraySinceItKnowsWhatWouldBeLost)
 {
     rig.add_tab();
     person("tray", {{"item", "tray:disconnect"}});
-    EXPECT_EQ(rig.events("app:on-disconnect-wanted").size(), 1u);
+    EXPECT_EQ(rig.events("app:on-disconnect-wanted").at(0)["connectionId"], "tab-1");
     EXPECT_EQ(rig.app->directory.tabs.size(), 1u);
     rig.desktop.page_listens = false; // it comes anew after a crash
     person("tray", {{"item", "tray:disconnect"}});

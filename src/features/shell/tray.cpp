@@ -176,14 +176,15 @@ Task<> invoke(App* app, std::string channel)
 }
 
 // The page knows what would be lost. One that hangs or comes anew can't ask.
-Task<> leave_server(App* app)
+Task<> leave_server(App* app, std::string tab)
 {
     constexpr char wish[] = "app:on-disconnect-wanted";
+    const json server = {{"connectionId", tab}}; // another one may be in front by then
     const std::optional<bool> heard = co_await within(3s, app->desktop.listens("main", wish));
     if (heard.value_or(false))
-        app->outbox.emit(wish);
+        app->emit(wish, server);
     else
-        co_await invoke(app, "connection:disconnect");
+        std::ignore = co_await app->call("main", "connection:disconnect", server);
 }
 
 void on_menu(App& app, std::string_view id)
@@ -193,7 +194,7 @@ void on_menu(App& app, std::string_view id)
     if (id == "tray:connect")
         app.tasks.spawn(invoke(&app, "app:open-connect-window"));
     else if (id == "tray:disconnect")
-        app.tasks.spawn(leave_server(&app));
+        app.tasks.spawn(leave_server(&app, app.directory.active));
     else if (id == "tray:hide")
         hide_main_window(app);
     else if (id == "tray:mic")
