@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { keepRepeatsTogether } from './repeats';
+import { onTold } from './tell';
 
 keepRepeatsTogether();
 
@@ -33,5 +34,46 @@ test('the rest of a double click or a held Enter does nothing to what a dialog h
     enter(first, true);
     expect(did).toHaveBeenCalledTimes(7);
     did.mockClear();
+  }
+});
+
+test('nor does it where it has closed a window that had the keyboard, for half a second after it was pressed', async () => {
+  const others = new BroadcastChannel('orvane.windows');
+  onTestFinished(() => others.close());
+  const told = vi.fn();
+  others.onmessage = ({ data }) => told(data);
+  const did = vi.fn();
+  for (const type of [...CLICK, 'keydown']) document.body.addEventListener(type, did);
+  const press = (screenX: number) => {
+    for (const type of CLICK) document.body.dispatchEvent(new MouseEvent(type, { screenX, detail: 1, bubbles: true }));
+    enter(document.body, false);
+  };
+  press(100);
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false); // a window behind others
+  window.dispatchEvent(new Event('pagehide'));
+  hasFocus.mockReturnValue(true);
+  window.dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect(told).toHaveBeenCalledOnce();
+  const [{ topic: name, value }] = told.mock.calls[0];
+  for (const [ago, x, expected] of [
+    [100, 100, 0],
+    [100, 200, 2],
+    [600, 100, 3],
+  ]) {
+    did.mockClear();
+    const heard = new Promise<void>((resolve) => {
+      const stop = onTold({ name }, () => {
+        stop();
+        press(x);
+        resolve();
+      });
+    });
+    others.postMessage({
+      topic: name,
+      value: { ...value, clickedAt: value.clickedAt - ago, enteredAt: value.enteredAt - ago },
+    });
+    await heard;
+    expect(did).toHaveBeenCalledTimes(expected);
   }
 });

@@ -1,4 +1,5 @@
 import { ignore } from './ignore';
+import { onTold, tell, topic } from './tell';
 
 const LAYER = '[role="dialog"], [role="alertdialog"], [role="menu"], [popover], .modal-backdrop';
 const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? null;
@@ -6,33 +7,58 @@ const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? 
 /** Nobody has read in less what has opened. */
 const REACTION_MS = 500;
 
+/** So far a hand moves within a double click. */
+const REACH_PX = 5;
+
+/** What was last pressed in a window that has gone while it had the keyboard, and when that was there. */
+const GONE = topic<{ x: number; y: number; clickedAt: number; enteredAt: number; now: number }>('window-gone');
+
 /**
  * A double click belongs to what its first half hit, and a held or trembling Enter to what it was pressed for. Where that
- * closed or opened a dialog, a menu or a list, the rest would fall on what lies there now: a channel that one enters, or
- * a "yes".
+ * closed or opened a dialog, a menu or a list, or closed a window, the rest would fall on what lies there now: a channel
+ * that one enters, or a "yes".
  */
 export function keepRepeatsTogether(): void {
   let clicked: Element | null = null;
   let entered: Element | null = null;
-  let enteredAt = -Infinity;
-  const drop = (event: Event) => ignore(event, 'it began on what a dialog or a menu has covered or uncovered since');
+  /** An Enter that another key has followed is long ago. */
+  const last = { x: 0, y: 0, clickedAt: -Infinity, enteredAt: -Infinity };
+  let gone = { ...last };
+  let isForGone = false;
+  const drop = (event: Event) => ignore(event, 'it began on what has covered or uncovered this since');
   const onClick = (event: MouseEvent) => {
-    if (event.button !== 0) return;
-    if (event.detail > 1 && layerOf(event) !== clicked) drop(event);
-    else if (event.type === 'mousedown') clicked = layerOf(event);
+    const { type, button, detail, screenX: x, screenY: y, timeStamp } = event;
+    if (button !== 0) return;
+    if (type === 'mousedown') {
+      isForGone = timeStamp - gone.clickedAt < REACTION_MS && Math.hypot(x - gone.x, y - gone.y) < REACH_PX;
+      Object.assign(last, { x, y, clickedAt: timeStamp });
+    }
+    const isRest = isForGone ? detail > 0 : detail > 1 && layerOf(event) !== clicked;
+    if (isRest) drop(event);
+    // The web view takes a click for the second one also after one that was dropped for another window's sake.
+    if (type === 'mousedown' && (isForGone || !isRest)) clicked = layerOf(event);
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, onClick, true);
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Enter') return void (enteredAt = -Infinity);
+      if (event.key !== 'Enter') return void (last.enteredAt = gone.enteredAt = -Infinity);
+      const isSoonAfter = (enter: number) => event.timeStamp - enter < REACTION_MS;
       const layer = layerOf(event);
       // Who knows a menu is quick in it.
-      const isTrembling = event.timeStamp - enteredAt < REACTION_MS && !layer?.matches('[role="menu"]');
-      if (layer !== entered && (event.repeat || isTrembling)) return drop(event);
+      const isTrembling = isSoonAfter(last.enteredAt) && !layer?.matches('[role="menu"]');
+      if (isSoonAfter(gone.enteredAt) || (layer !== entered && (event.repeat || isTrembling))) return drop(event);
       entered = layer;
-      enteredAt = event.timeStamp;
+      last.enteredAt = event.timeStamp;
     },
     true,
   );
+  const tellOthers = () => tell(GONE, { ...last, now: performance.now() });
+  window.addEventListener('pagehide', () => document.hasFocus() && tellOthers());
+  // One that is only hidden loses the keyboard with that.
+  window.addEventListener('blur', () => document.hidden && tellOthers());
+  onTold(GONE, ({ now, clickedAt, enteredAt, ...place }) => {
+    const since = performance.now() - now; // each window has a clock of its own
+    gone = { ...place, clickedAt: clickedAt + since, enteredAt: enteredAt + since };
+  });
 }
