@@ -76,7 +76,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, classNam
             title={tab.title}
             aria-selected={tab.id === value}
             tabIndex={index === stop ? 0 : -1}
-            onClick={() => choose(tab.id)}
+            onClick={onFirstClick(() => choose(tab.id))}
             onKeyDown={(event) => onKeyDown(event, index)}
           >
             {tab.label}

@@ -70,6 +70,9 @@ test('tabs and lists are one stop each and follow the arrow keys', async () => {
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe('c');
   expect(close).toHaveBeenCalledOnce();
   expect(open.mock.calls).toEqual([['y']]);
+  // What a first click has done may have put another meaning under the second.
+  fireEvent.click(screen.getByRole('tab', { name: 'a' }), { detail: 2 });
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('c');
 });
 
 test('the chosen row has the focus itself, also after another one was removed, and Tab goes on behind the list', async () => {
