@@ -6,6 +6,7 @@ import { TREE_CACHE_KEY } from '../lib/settings';
 import { t } from '../i18n';
 import { findContact, upsertContact } from '../services/contacts/contacts';
 import { lastNickname } from '../services/profiles/nickname';
+import { useShownQuestion } from '../ui/confirm';
 import { useShownPrompt } from '../window/prompt';
 import { backEnd } from '../testing/backEnd';
 import {
@@ -441,7 +442,11 @@ describe('when connected', () => {
     const lost = [both[0], { ...both[1], state: 'reconnecting' as const }];
     backEnd.emit('connection:on-connections-changed', { activeConnectionId: 'a', connections: lost });
     await mainStore().connectBookmark(room);
-    expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b', defaultChannel: '/5' });
+    expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({
+      connectionId: 'b',
+      defaultChannel: '/5',
+      atStartup: true, // or a server that is still restarting would be given up
+    });
 
     // Thrown out there while they look at another server: that one stays, with all that is on its way.
     const thrownOut = [both[0], { ...both[1], state: 'error' as const }];
@@ -450,6 +455,17 @@ describe('when connected', () => {
     await mainStore().connectBookmark(room);
     expect(backEnd.sent('connection:connect')).toHaveLength(3);
     expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({ connectionId: 'b' });
+  });
+
+  test('the server is left about which the user was asked, also when another one has come to the front', async () => {
+    mainStore().setChatInFront(false);
+    backEnd.emit('chat:on-message', message('unread', 'pm-uid-Kim'));
+    const connecting = mainStore().connect({ address: 'c', nickname: 'Mia' });
+    await vi.waitFor(() => expect(useShownQuestion.getState().shown).toBeTruthy());
+    await mainStore().setActiveConnection('b');
+    useShownQuestion.getState().shown!.answer(true);
+    await connecting;
+    expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'c', connectionId: 'a' }]);
   });
 
   test('who turns elsewhere on the way to a channel enters none there', async () => {

@@ -148,10 +148,11 @@ export async function connect({
     (mayAsk ? await askForNickname(request.identityId) : request.nickname.trim() || FALLBACK_NICKNAME);
   if (!nickname) return false;
   if (left && brokenOff(left) && !(await confirmLeaving(left))) return false;
+  if (left) request.connectionId = left; // another one may have come to the front since
   if (!forgetsNickname) rememberNickname(nickname);
 
   const { sidePanelView, activeConnectionId } = get();
-  if (!newTab && (!lost || lost.id === activeConnectionId)) showConnecting(address);
+  if (left === activeConnectionId) showConnecting(address);
   try {
     await orvaneInvoke('connection:connect', { ...request, nickname });
   } catch (error) {
