@@ -5,6 +5,7 @@ import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
 import {
   channel,
+  client,
   homeTree,
   lateAnswer,
   message,
@@ -15,6 +16,7 @@ import {
   tabs,
 } from '../testing/server';
 import { dropDraft, keepDraft } from '../window/drafts';
+import { showWaitingChat } from './chat';
 import { draftIn, draftPlace } from './drafts';
 import { brokenOff } from './transfers';
 
@@ -57,6 +59,20 @@ test('the chat is that of the place that is looked at, but a private one and a h
   localStorage.setItem('orvane.settings.chat.switchChannel', 'false');
   await mainStore().joinChannel('ch-1');
   expect(mainStore().activeChatChannelId).toBe('ch-2');
+});
+
+test('whoever waits to be read comes before a chat in which only blanks stand, and after a half-written text', async () => {
+  mainStore().setChatInFront(false);
+  await mainStore().activateChat('ch-1');
+  receive('psst', 'pm-uid-uid-Kim');
+  for (const [written, shown] of [
+    ['half a sen', 'ch-1'],
+    ['  ', 'pm-uid-uid-Kim'],
+  ]) {
+    keepDraft(draftPlace(mainStore(), 'ch-1'), written);
+    await showWaitingChat();
+    expect(mainStore().activeChatChannelId).toBe(shown);
+  }
 });
 
 test('messages that arrive while the history is under way show once', async () => {
@@ -131,6 +147,14 @@ test('a private tab keeps its place when it moves to the unique id, and has the 
   expect(backEnd.sent('connection:send-private-chat-status')).toMatchObject([
     { channelId: 'pm-uid-uid-Kim', status: 'closed' },
   ]);
+});
+
+test('a chat has the name under which a script has written, also when somebody else comes', () => {
+  receive('done', 'pm-uid-uid-Kim', { author: 'backup', authorClid: 9 });
+  const enter = (...tree: Parameters<typeof homeTree>) =>
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(...tree) });
+  enter(client(4, 'Lee'));
+  expect(mainStore().chatTabLabels['pm-uid-uid-Kim']).toBe('backup');
 });
 
 test('a chat counts as read only while the user sees it', async () => {

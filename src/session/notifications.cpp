@@ -219,8 +219,6 @@ void poked(Tab& tab, const Item& item)
         tab.t(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
               {{"name", invoker.empty() ? client_link(tab, num(row, "invokerid")) : invoker}, {"message", message}}),
         Level::Info, LogKind::Poke);
-    if (is_script(tab.clients[num(row, "invokerid")]))
-        note_partner(tab, arg(row, "invokeruid"), num(row, "invokerid"));
     if (tab.pokes.size() == most_pokes)
         tab.pokes.erase(tab.pokes.begin());
     tab.pokes.push_back({{"invokerName", arg(row, "invokername")},
