@@ -4,6 +4,7 @@ import { errorText, isImportCancelledError, isTakenBackError } from '../bridge/e
 import type { Asked } from '../contract';
 import { t } from '../i18n';
 import { newId } from '../lib/numbers';
+import { isElement } from '../lib/pages';
 import { useShownQuestion } from '../ui/confirm';
 import { PageDocument } from '../ui/page-document';
 import { handOver } from './drafts';
@@ -34,11 +35,16 @@ async function endBehind(): Promise<void> {
   if (openingNow().number === number) await leaveWindow();
 }
 
+const isNeeded = () => [...underWay.values()].includes(true);
+
 window.addEventListener(CLOSED, (event) => {
-  if (![...underWay.values()].includes(true)) return;
+  if (!isNeeded()) return;
   event.preventDefault();
   void endBehind();
 });
+
+/** For a form that is done. What another one has begun in the window before it goes on. */
+const endWindow = () => (isNeeded() ? endBehind() : leaveWindow());
 
 /** Who has closed the window says no to whatever it would still ask. */
 function answerForNobody(): void {
@@ -47,6 +53,9 @@ function answerForNobody(): void {
   useShownPrompt.getState().shown?.answer(null);
 }
 for (const { subscribe } of [useClosed, useShownQuestion, useShownPrompt]) subscribe(answerForNobody);
+
+/** Where one would go on writing. */
+const CLOSED_FIELD = 'fieldset:disabled :is(input:not([type="checkbox"], [type="radio"]), textarea, select)';
 
 interface Options {
   /** Closed by its user, the window ends only after the action. */
@@ -69,7 +78,7 @@ interface Options {
  * however the form goes, by its user's hand or because the window shows something else, and the log tells when it fails.
  * Only the form's "Cancel" takes it back, by `takeBack`, until it `isSent`; so each call that changes something on a server
  * names the form by what the action is given.
- * A control that loses the focus because `busy` disables it gets it back.
+ * A control that loses the focus because `busy` disables it gets it back, or the field that was clicked meanwhile has it.
  */
 export function useAction(firstError = '', options: Options = {}) {
   const { holdsWindow = false, isToBeSeen = false, about, place = '' } = options;
@@ -93,6 +102,12 @@ export function useAction(firstError = '', options: Options = {}) {
   // Before anybody sees the outcome: who types on at once must not lose a letter.
   useLayoutEffect(() => {
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
+    if (!busy) return;
+    const onClick = ({ target }: Event) => {
+      if (isElement(target) && target.matches(CLOSED_FIELD)) focused.current = target as HTMLElement;
+    };
+    page.addEventListener('pointerdown', onClick, true); // a closed field hears no "mousedown"
+    return () => page.removeEventListener('pointerdown', onClick, true);
   }, [busy, page]);
 
   /** For the form's "Cancel": whether it may go. Not when the server has just got what would be taken back. */
@@ -162,7 +177,7 @@ export function useAction(firstError = '', options: Options = {}) {
     [begin, holdsWindow],
   );
   /** For its end: closes or changes the window or the form, unless that has been closed or opened anew meanwhile. */
-  const leave = useCallback(async (close: () => unknown = leaveWindow) => {
+  const leave = useCallback(async (close: () => unknown = endWindow) => {
     if (isShown.current) await close();
   }, []);
   return { busy, isSent, error, setError, run, takeBack, leave };

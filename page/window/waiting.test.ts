@@ -210,6 +210,21 @@ test('the "Cancel" of the next form in a window takes back nothing of the one be
   await act(async () => answer.give(null));
 });
 
+test('a window whose form is done goes only after the order of the form before it', async () => {
+  const order = lateAnswer();
+  const first = renderHook(() => useAction('', { holdsWindow: true }));
+  act(() => void first.result.current.run(order.ask));
+  first.unmount();
+  const { result } = renderHook(() => useAction('', { holdsWindow: true }));
+  await act(async () => {
+    await result.current.run(async () => true);
+    void result.current.leave();
+  });
+  expect([backEnd.sent('app:hide-current-window').length, backEnd.windowOperations]).toEqual([1, []]);
+  await act(async () => order.give(null));
+  expect(backEnd.windowOperations).toEqual(['close']);
+});
+
 test('a button has the focus again that it lost while it was disabled', async () => {
   const button = document.body.appendChild(document.createElement('button'));
   onTestFinished(() => button.remove());
@@ -220,6 +235,23 @@ test('a button has the focus again that it lost while it was disabled', async ()
   button.blur();
   await act(async () => answer.give(null));
   expect(document.activeElement).toBe(button);
+});
+
+test('the field that was clicked while its form was closed has the keyboard after the answer', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<fieldset><input><input type="password"></fieldset>');
+  const fields = document.body.lastElementChild as HTMLFieldSetElement;
+  onTestFinished(() => fields.remove());
+  const [name, password] = fields.querySelectorAll('input');
+  const { result } = renderHook(() => useAction());
+  const answer = lateAnswer();
+  name.focus();
+  act(() => void result.current.run(answer.ask));
+  name.blur();
+  fields.disabled = true;
+  password.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  fields.disabled = false;
+  await act(async () => answer.give(null));
+  expect(document.activeElement).toBe(password);
 });
 
 test('views share one question for a ping, and a slow server gets no second', async () => {
