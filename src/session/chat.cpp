@@ -95,9 +95,12 @@ void make_room(std::vector<json>& messages)
         ++sizes[message["channelId"].get_ref<const std::string&>()];
     const auto fullest = std::ranges::max_element(sizes, {}, [](const auto& chat) { return chat.second; });
     const std::string name(fullest->first);
-    std::size_t leaving = std::min(most_messages / 10, (fullest->second + 1) / 2);
-    std::erase_if(messages,
-                  [&](const json& message) { return leaving > 0 && message["channelId"] == name && leaving-- > 0; });
+    // Of thousands of small chats each would make room for a message or two, and all are counted each time.
+    const bool are_all_small = fullest->second < most_messages / 100;
+    std::size_t leaving = are_all_small ? most_messages / 10 : std::min(most_messages / 10, (fullest->second + 1) / 2);
+    std::erase_if(messages, [&](const json& message) {
+        return leaving > 0 && (are_all_small || message["channelId"] == name) && leaving-- > 0;
+    });
 }
 
 // The server's list of somebody's connections doesn't say what they are. Nothing where it doesn't tell that either.
@@ -186,8 +189,10 @@ Task<Result<Person>> find_out_of_view(TabRef tab, std::string unique_id)
         const std::optional<bool> is_meant = co_await is_person_with(tab, theirs, unique_id);
         if (!is_meant)
             untold.push_back(theirs);
-        else if (*is_meant)
+        else if (*is_meant) {
             id = theirs;
+            told = Loop::here().now(); // a slow server has confirmed it only now
+        }
     }
     if (id == 0 && untold.size() == 1) // of several, one may be a script
         id = untold.front();

@@ -206,6 +206,16 @@ TEST_F(Mirror, ABusyChatLeavesThePrivateOnesAlone)
     EXPECT_LE(tab->chat_messages.size(), 10'000u);
 }
 
+TEST_F(Mirror, WhereNoChatIsLargeTheNextMessagesFindRoomForLong)
+{
+    TabRef tab = connect();
+    for (int name = 0; name <= 10'000; ++name)
+        tab->deliver(
+            {{"notifytextmessage", {{"targetmode", "1"}, {"invokeruid", std::to_string(name)}, {"msg", "hi"}}}});
+    EXPECT_LT(tab->chat_messages.size(), 9'100u);
+    EXPECT_EQ(text(tab->chat_messages.back(), "authorUid"), "10000");
+}
+
 TEST_F(Mirror, TheServerIsAnsweredAndItsWishForEncryptionFollowed)
 {
     connect();

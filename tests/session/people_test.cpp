@@ -192,6 +192,7 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
                          " client_unique_identifier=kim+=";
     rig.get("chat:choose-partner", {{"channelId", "pm-uid-kim%2B%3D"}, {"clientId", 2}});
     say(fmt::format(fmt::runtime(script), 8));
+    say("notifyclientpoke invokerid=8 invokername=backup invokeruid=kim+= msg=done");
     rig.get("chat:send-message", answer);
     say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
     say(fmt::format(fmt::runtime(script), 9));
@@ -257,6 +258,23 @@ TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAndKickedFromTheServer)
     kick.update({{"reasonId", 4}, {"channelId", "ch-1"}});
     EXPECT_EQ(rig.error_of("connection:kick-client", kick), "Kim is no longer here"); // perhaps in another channel
     EXPECT_THAT(reached_by("clientkick"), ElementsAre("2"));
+}
+
+TEST_F(People, WhoHasOnlyGoneOutOfSightIsPokedAlsoWhereAnswersTakeLong)
+{
+    connect();
+    rig.server().on_command = nullptr;
+    say("notifyclientleftview cfid=1 ctid=9 reasonid=0 clid=2");
+    rig.begin("connection:poke", {{"clientId", 2}, {"clientUniqueId", "kim+="}, {"message", "psst"}});
+    for (const auto& [question, told] : {
+             std::pair("clientgetids", "notifyclientids cluid=kim+= clid=2 name=Kim"),
+             {"clientinfo", "notifyclientinfo clid=2 client_unique_identifier=kim+="},
+         }) {
+        pass(1500ms);
+        rig.server().answer(rig.server().asked(question).at(0), {told});
+    }
+    rig.loop.settle();
+    EXPECT_THAT(reached_by("clientpoke"), ElementsAre("2"));
 }
 
 TEST_F(People, ANumberThatWasToldBeforeAPauseIsAskedForAgain)
