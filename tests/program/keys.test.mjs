@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deskFor, Key, Program, sleep, until } from './driver.mjs';
+import { openDialog } from './looks.mjs';
 import { hasKeyboard, windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 
@@ -95,7 +96,7 @@ test('the hand on the mouse', async (t) => {
   await server.addChannel('Games');
   await server.addPerson('Kim');
   const desk = await deskFor(t);
-  const program = await Program.start(desk);
+  const program = await Program.start(desk, { env: { ORVANE_YORN_LOG: 'debug' } });
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
   await program.sees('Kim', '.tree-row');
   const placeOf = async (selector, text) => {
@@ -131,6 +132,17 @@ test('the hand on the mouse', async (t) => {
       document.querySelector('.is-silencing:hover').title = 'Off';
       await pointed;
     });
+  });
+
+  await t.test('clicks twice where the first click closes a window, and does nothing to what lies behind', async () => {
+    await until(async () => {
+      await openDialog(program, 'about');
+      const cross = await placeOf('.is-close');
+      await sleep(600); // or this would go on with the click before
+      desk.run('xdotool', 'mousemove', ...cross, 'click', '--repeat', '2', '--delay', '250', '1');
+      await program.window('');
+      return /main.*mousedown: it began on/.test(program.process.output);
+    }, 'the second click to be dropped');
   });
 
   await t.test('trembles: it clicks and double-clicks all the same, and drags from further on', async () => {
