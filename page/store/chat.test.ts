@@ -5,7 +5,6 @@ import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
 import {
   channel,
-  client,
   homeTree,
   lateAnswer,
   message,
@@ -149,12 +148,9 @@ test('a private tab keeps its place when it moves to the unique id, and has the 
   ]);
 });
 
-test('a chat has the name under which a script has written, also when somebody else comes', () => {
+test('a chat in which a script writes has the name of its owner, whom the answer reaches', () => {
   receive('done', 'pm-uid-uid-Kim', { author: 'backup', authorClid: 9 });
-  const enter = (...tree: Parameters<typeof homeTree>) =>
-    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(...tree) });
-  enter(client(4, 'Lee'));
-  expect(mainStore().chatTabLabels['pm-uid-uid-Kim']).toBe('backup');
+  expect(mainStore().chatTabLabels['pm-uid-uid-Kim']).toBe('Kim');
 });
 
 test('a chat counts as read only while the user sees it', async () => {

@@ -260,16 +260,11 @@ export function reconcileChatTabs(old: TreeNode[]): void {
   const isBeingWritten = (id: string) => id === shown && (get().isWriting || holdsWords(draftPlace(get(), id)));
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
   for (const id of get().chatTabs) {
-    const label = nameIn(tree, id);
-    // A script writes with its owner's identity, and under a name of its own: that stays above the field.
-    if (label && label !== nameIn(old, id)) set(withTab(get(), id, label));
+    const partner = findClientByUniqueId(tree, uniqueIdOfChat(id) ?? '');
+    const node = findNode(tree, id);
+    const label = partner ? nicknameOf(partner) : node && channelLabel(node);
+    if (label && label !== get().chatTabLabels[id]) set(withTab(get(), id, label));
   }
-}
-
-function nameIn(tree: TreeNode[], chatId: string): string | undefined {
-  const partner = findClientByUniqueId(tree, uniqueIdOfChat(chatId) ?? '');
-  const node = findNode(tree, chatId);
-  return partner ? nicknameOf(partner) : node && channelLabel(node);
 }
 
 export function labelServerChat(): void {

@@ -81,7 +81,8 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
   const renamed = withTabRenamed(withTabRenamed(tabs, message.channelId, id), earlier, id);
   const place = (chat: string) => draftPlace(get(), chat, message.connectionId);
   if (earlier !== id) moveDraft(place(earlier), place(id));
-  const author = fromPartner ? message.author : undefined;
+  // A script writes under a name of its own, and the answer goes to its owner.
+  const author = fromPartner ? (name ?? message.author) : undefined;
   const opened = withTab(renamed, id, author ?? renamed.chatTabLabels[id] ?? name);
   return message.own ? opened : withUnread(opened, id);
 }

@@ -88,6 +88,15 @@ std::string waiting_room(Tab& tab, const std::string& chat)
     return tab.id + (first.contains(chat) ? chat : "pm-later");
 }
 
+// Of a script that writes. The answer is for them then: their name stands above it.
+bool has_owner_in_sight(const Tab& tab, const Row& row)
+{
+    if (!is_script(tab.clients[num(row, "invokerid")]))
+        return false;
+    const Result<std::int64_t> owner = client_now(tab, {.unique_id = arg(row, "invokeruid")});
+    return owner && *owner != tab.own_client_id; // nobody writes to themselves
+}
+
 void make_room(std::vector<json>& messages)
 {
     std::map<std::string_view, std::size_t> sizes;
@@ -253,7 +262,7 @@ void take_chat_message(Tab& tab, const Row& row)
     if (tab.chat_messages.size() >= most_messages)
         make_room(tab.chat_messages);
     const bool own = num(row, "invokerid") == tab.own_client_id;
-    if (num(row, "targetmode") == to_client && !own && !arg(row, "invokeruid").empty())
+    if (num(row, "targetmode") == to_client && !own && !arg(row, "invokeruid").empty() && !has_owner_in_sight(tab, row))
         note_partner(tab, arg(row, "invokeruid"), num(row, "invokerid"));
     tab.chat_messages.push_back({
         {"id", "m-" + random_uuid()},

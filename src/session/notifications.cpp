@@ -125,9 +125,11 @@ void client_entered(Tab& tab, const Item& item)
         // Servers tell their count only when they are asked.
         tab.clients_online += from <= 0 && num(item.row, "reasonid") == reason::own_will;
     }
-    if (is_news && from <= 0
-        && !is_script(client)) // what is left of their last connection doesn't read what is written to them
-        tab.chat_partners.erase(arg(client, "client_unique_identifier"));
+    // Neither what is left of their last connection nor their script is to read what is written to them.
+    const auto partner = tab.chat_partners.find(arg(client, "client_unique_identifier"));
+    if (partner != tab.chat_partners.end() && !is_script(client) && id != tab.own_client_id
+        && ((is_news && from <= 0) || is_script(tab.clients[partner->second.client_id])))
+        tab.chat_partners.erase(partner);
     tab.clients.put(std::move(client));
 }
 

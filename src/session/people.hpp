@@ -12,8 +12,8 @@ Person person_in(const Tab& tab, const json& payload);
 // The entries of "people", or who "clientIds" names.
 std::vector<Person> people_in(const Tab& tab, const json& payload);
 
-// A script signs in with its owner's identity. It counts only when it has written or been clicked itself: what is
-// meant for a person must never reach their script.
+// A script signs in with its owner's identity. It counts only when it has written while they weren't in sight, or been
+// clicked itself: what is meant for a person must never reach their script.
 bool is_script(const Row& client);
 
 // The number that they have now. Fails when they are no longer in sight.

@@ -197,7 +197,15 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
     say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
     say(fmt::format(fmt::runtime(script), 9));
     rig.get("chat:send-message", answer);
-    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "8"));
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "2"));
+
+    // While she isn't in sight, it is answered itself.
+    say("notifyclientleftview cfid=1 ctid=7 reasonid=0 clid=2");
+    say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
+    rig.get("chat:send-message", answer);
+    say("notifycliententerview cfid=7 ctid=1 reasonid=0 clid=2 client_nickname=Kim client_unique_identifier=kim+=");
+    rig.get("chat:send-message", answer);
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "2", "8", "2"));
 
     // Nor when she has left, and the server names all who have her identity.
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
