@@ -54,8 +54,9 @@ function answerForNobody(): void {
 }
 for (const { subscribe } of [useClosed, useShownQuestion, useShownPrompt]) subscribe(answerForNobody);
 
-/** Where one would go on writing. */
-const CLOSED_FIELD = 'fieldset:disabled :is(input:not([type="checkbox"], [type="radio"]), textarea, select)';
+/** Where one could go on writing in the open form. */
+const CLOSED_FIELD =
+  'fieldset:disabled :is(input:not([type="checkbox"], [type="radio"]), textarea, select):not([disabled])';
 
 interface Options {
   /** Closed by its user, the window ends only after the action. */
@@ -104,7 +105,8 @@ export function useAction(firstError = '', options: Options = {}) {
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
     if (!busy) return;
     const onClick = ({ target }: Event) => {
-      if (isElement(target) && target.matches(CLOSED_FIELD)) focused.current = target as HTMLElement;
+      const field = isElement(target) && (target.closest('label')?.control ?? target);
+      if (field && field.matches(CLOSED_FIELD)) focused.current = field as HTMLElement;
     };
     page.addEventListener('pointerdown', onClick, true); // a closed field hears no "mousedown"
     return () => page.removeEventListener('pointerdown', onClick, true);

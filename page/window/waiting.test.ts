@@ -238,17 +238,21 @@ test('a button has the focus again that it lost while it was disabled', async ()
 });
 
 test('the field that was clicked while its form was closed has the keyboard after the answer', async () => {
-  document.body.insertAdjacentHTML('beforeend', '<fieldset><input><input type="password"></fieldset>');
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<fieldset><input><label>Password<input type="password"></label><input disabled></fieldset>',
+  );
   const fields = document.body.lastElementChild as HTMLFieldSetElement;
   onTestFinished(() => fields.remove());
-  const [name, password] = fields.querySelectorAll('input');
+  const [name, password, grey] = fields.querySelectorAll('input');
   const { result } = renderHook(() => useAction());
   const answer = lateAnswer();
   name.focus();
   act(() => void result.current.run(answer.ask));
   name.blur();
   fields.disabled = true;
-  password.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  for (const clicked of [password.parentElement!, grey])
+    clicked.dispatchEvent(new Event('pointerdown', { bubbles: true }));
   fields.disabled = false;
   await act(async () => answer.give(null));
   expect(document.activeElement).toBe(password);
