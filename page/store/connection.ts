@@ -139,8 +139,7 @@ export async function connect({
   const there = newTab ? undefined : tabAt(address, identityId);
   // Where the same person has lost that server they come back to it, and leave no other one.
   const lost = newTab || there ? undefined : tabAt(address, identityId, { lost: true });
-  if (lost) request.connectionId = lost.id;
-  const left = newTab ? undefined : (request.connectionId ?? get().activeConnectionId);
+  const left = newTab ? undefined : (lost?.id ?? request.connectionId ?? get().activeConnectionId);
   if (there && there.id !== left) return goTo(there.id, request).then(() => true);
   const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
   const nickname =

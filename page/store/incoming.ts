@@ -123,7 +123,8 @@ function leadTo(connectionId?: string | null, chat = '', label?: string) {
     await get().setActiveConnection(connectionId);
     // The number of somebody who has left may be another's by now.
     const isStale = clientIdOfChat(chat) !== undefined && !get().chatTabs.includes(chat);
-    if (chat && !isStale && isShown({ connectionId, visit })) await get().beginChat(chat, label);
+    if (chat && !isStale && isShown({ connectionId, visit }))
+      await get().beginChat(chat, get().chatTabLabels[chat] ?? label);
   };
 }
 

@@ -15,8 +15,8 @@ const GONE = topic<{ x: number; y: number; clickedAt: number; enteredAt: number;
 
 /**
  * A double click belongs to what its first half hit, and a held or trembling Enter to what it was pressed for. Where that
- * closed or opened a dialog, a menu or a list, or closed a window, the rest would fall on what lies there now: a channel
- * that one enters, or a "yes".
+ * closed or opened a dialog, a menu or a list, the rest would fall on what lies there now: a channel that one enters, or
+ * a "yes". So it would where it closed a window: there the same place, and Enter, do nothing for half a second.
  */
 export function keepRepeatsTogether(): void {
   let clicked: Element | null = null;

@@ -14,8 +14,8 @@ namespace {
 constexpr std::string_view by_unique_id = "pm-uid-";
 constexpr std::string_view by_client_id = "pm-";
 
-// A tab stays open for weeks; beyond this the fullest chat loses its oldest messages. Private ones can't be fetched
-// again.
+// A tab stays open for weeks; beyond this the fullest chat loses its oldest messages, or all do where none is large.
+// Private ones can't be fetched again.
 constexpr std::size_t most_messages = 10'000;
 
 std::string private_chat(std::int64_t client_id, std::string_view unique_id)
