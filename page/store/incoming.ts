@@ -81,8 +81,7 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
   const renamed = withTabRenamed(withTabRenamed(tabs, message.channelId, id), earlier, id);
   const place = (chat: string) => draftPlace(get(), chat, message.connectionId);
   if (earlier !== id) moveDraft(place(earlier), place(id));
-  // A script writes under a name of its own, and the answer goes to its owner.
-  const author = fromPartner ? (name ?? message.author) : undefined;
+  const author = fromPartner ? message.author : undefined;
   const opened = withTab(renamed, id, author ?? renamed.chatTabLabels[id] ?? name);
   return message.own ? opened : withUnread(opened, id);
 }
@@ -162,7 +161,9 @@ function takeMessage(given: ChatMessage): void {
   if (isCrowdedOut(get(), given, id)) return announce(message, id, false, true);
   const name =
     id === SERVER_CHAT ? serverInfo?.name : partner ? nodes.nicknameOf(partner) : node && nodes.channelLabel(node);
-  const tabs = withMessage(get(), given, id, name);
+  // The tree has no scripts. One writes under a name of its own, and the answer goes to its owner.
+  const isByScript = partner && !nodes.hasFlag(partner, 'self') && !nodes.findClient(tree, given.authorClid);
+  const tabs = withMessage(get(), isByScript ? { ...given, author: nodes.nicknameOf(partner) } : given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
   const { chatMessages, otherMessages, serverLog, unreadChatTabs } = get();
   set({
