@@ -16,7 +16,7 @@ export const ConnectRequestSchema = z.object({
   /** The tab that is to enter the server, in place of the one in front. */
   connectionId: text.optional(),
   /** The program has just started, and the network may come later: goes on until the server is reached. */
-  atStartup: flag.optional(),
+  waitsForServer: flag.optional(),
 });
 export type ConnectRequest = z.input<typeof ConnectRequestSchema>;
 

@@ -98,7 +98,7 @@ async function connectBookmark(
     channelPassword,
     newTab,
     connectionId: there?.id,
-    atStartup: atStartup || there !== undefined, // a server that is restarting goes on being tried
+    waitsForServer: atStartup || there !== undefined, // one that is restarting goes on being tried
     skipNicknamePrompt: true,
   });
 }

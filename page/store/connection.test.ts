@@ -445,7 +445,7 @@ describe('when connected', () => {
     expect(backEnd.sent('connection:connect').at(-1)).toMatchObject({
       connectionId: 'b',
       defaultChannel: '/5',
-      atStartup: true, // or a server that is still restarting would be given up
+      waitsForServer: true,
     });
 
     // Thrown out there while they look at another server: that one stays, with all that is on its way.

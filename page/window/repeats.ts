@@ -32,11 +32,10 @@ export function keepRepeatsTogether(): void {
     if (type === 'mousedown') {
       isForGone = timeStamp - gone.clickedAt < REACTION_MS && Math.hypot(x - gone.x, y - gone.y) < REACH_PX;
       Object.assign(last, { x, y, clickedAt: timeStamp });
+      if (isForGone) clicked = layerOf(event); // the web view counts the next click as the second one here
     }
-    const isRest = isForGone ? detail > 0 : detail > 1 && layerOf(event) !== clicked;
-    if (isRest) drop(event);
-    // The web view takes a click for the second one also after one that was dropped for another window's sake.
-    if (type === 'mousedown' && (isForGone || !isRest)) clicked = layerOf(event);
+    if (isForGone ? detail > 0 : detail > 1 && layerOf(event) !== clicked) drop(event);
+    else if (type === 'mousedown') clicked = layerOf(event);
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, onClick, true);
   window.addEventListener(

@@ -43,7 +43,7 @@ window.addEventListener(CLOSED, (event) => {
   void endBehind();
 });
 
-/** For a form that is done. What another one has begun in the window before it goes on. */
+/** For a form that is done. What an earlier one has begun in the window goes on. */
 const endWindow = () => (isNeeded() ? endBehind() : leaveWindow());
 
 /** Who has closed the window says no to whatever it would still ask. */
@@ -103,6 +103,8 @@ export function useAction(firstError = '', options: Options = {}) {
   // Before anybody sees the outcome: who types on at once must not lose a letter.
   useLayoutEffect(() => {
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
+  }, [busy, page]);
+  useEffect(() => {
     if (!busy) return;
     const onClick = ({ target }: Event) => {
       const field = isElement(target) && (target.closest('label')?.control ?? target);

@@ -127,7 +127,7 @@ void client_entered(Tab& tab, const Item& item)
     }
     // Neither what is left of their last connection nor their script is to read what is written to them.
     const auto partner = tab.chat_partners.find(arg(client, "client_unique_identifier"));
-    if (partner != tab.chat_partners.end() && !is_script(client) && id != tab.own_client_id
+    if (partner != tab.chat_partners.end() && !is_script(client)
         && ((is_news && from <= 0) || is_script(tab.clients[partner->second.client_id])))
         tab.chat_partners.erase(partner);
     tab.clients.put(std::move(client));

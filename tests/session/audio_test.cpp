@@ -147,7 +147,7 @@ TEST_F(Microphone, StaysWhereItIsUntilTheUserMeansOthers)
 
     auto notices = [&] { return std::size(rig.events("voice:on-notice")); };
     rig.lines.clear();
-    const TabRef three = dial({{"address", "three.example"}, {"newTab", true}, {"atStartup", true}});
+    const TabRef three = dial({{"address", "three.example"}, {"newTab", true}, {"waitsForServer", true}});
     EXPECT_EQ(speak(), "0");
     fall_silent();
     pass(4s);

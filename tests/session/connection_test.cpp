@@ -141,7 +141,7 @@ TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
 
 TEST_F(Connection, WhereTheNetworkMayComeLaterTheFirstAttemptIsLikeALoss)
 {
-    const std::pair<json, Error> cases[] = {{{{"atStartup", true}}, verbatim("silence")},
+    const std::pair<json, Error> cases[] = {{{{"waitsForServer", true}}, verbatim("silence")},
                                             {json::object(), verbatim("unreachable", link::no_network)}};
     for (const auto& [request, why] : cases) {
         rig.lines.clear();

@@ -205,7 +205,11 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
     rig.get("chat:send-message", answer);
     say("notifycliententerview cfid=7 ctid=1 reasonid=0 clid=2 client_nickname=Kim client_unique_identifier=kim+=");
     rig.get("chat:send-message", answer);
-    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "2", "8", "2"));
+    // The user's own, always.
+    say("notifycliententerview cfid=0 ctid=1 reasonid=0 clid=7 client_type=1 client_unique_identifier=me=");
+    say("notifytextmessage targetmode=1 msg=done target=1 invokerid=7 invokername=mine invokeruid=me=");
+    rig.get("chat:send-message", {{"channelId", "pm-uid-me%3D"}, {"text", "thanks"}});
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2", "2", "8", "2", "7"));
 
     // Nor when she has left, and the server names all who have her identity.
     rig.server().on_command = [&](const codec::ParsedCommand& command) {

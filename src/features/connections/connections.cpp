@@ -76,7 +76,7 @@ Reply connect(const Ctx& ctx, const json& payload)
     const TabRef tab = app.directory.open_tab(connect_params(payload, std::move(identity), app.store.ensure_settings()),
                                               replaced ? replaced->id : random_uuid(),
                                               profiles::bookmark_label(app, address).value_or(address));
-    tab->part<session::Patience>().waits_for_server = boolean(payload, "atStartup");
+    tab->part<session::Patience>().waits_for_server = boolean(payload, "waitsForServer");
     if (!back.server.empty()) {
         tab->part<session::WayBack>() = std::move(back);
         app.directory.emit_connection_list();
