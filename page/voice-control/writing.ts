@@ -34,6 +34,8 @@ let isKeyActing = false;
 /** The last key, or the loss of the field. */
 let lastStir = -Infinity;
 let lastClick = -Infinity;
+/** A closed field has missed letters of a password. The rest must not follow: its dots would hide what is missing. */
+let isHalfPassword = false;
 
 /** What has come onto the page since the last key may take the focus unasked. */
 let arrived = new WeakSet<Node>();
@@ -69,13 +71,18 @@ const isClosed = (target?: EventTarget | null): target is Element =>
 /** Asked once for each key that goes down, before anything else acts on it. */
 export function belongsToLostText(event: KeyboardEvent): boolean {
   noteLoss();
+  const givesUp = /^(Escape|Tab)$/.test(event.key); // a modifier only belongs to the next letter
   if (isCutOff && isClosed(field)) {
     if (event.key === ' ' && hasRested()) return false; // it may be for talking
-    isCutOff = !/^(Escape|Tab)$/.test(event.key); // a modifier only belongs to the next letter
     lastStir = Date.now();
-    if (isCutOff) return isCharacter(event);
+    if (!givesUp) {
+      if (isCharacter(event)) isHalfPassword = field.matches('[type="password"]');
+      return isCharacter(event);
+    }
+    isCutOff = isHalfPassword = false;
   }
-  if (hasRested() || (field && holdsFocus(field))) isCutOff = false;
+  const isBack = field !== null && holdsFocus(field);
+  if (hasRested() || (isBack && (givesUp || !isHalfPassword))) isCutOff = isHalfPassword = false;
   lastStir = Date.now();
   if (isCutOff) return true;
   field = isEntry(focused()) && !leaves(event) ? focused() : null;
@@ -88,7 +95,7 @@ export function belongsToLostText(event: KeyboardEvent): boolean {
 function endWriting(): void {
   lastClick = Date.now();
   field = null;
-  isCutOff = false;
+  isCutOff = isHalfPassword = false;
 }
 
 /** A click into a closed field, or on the "Apply" that has closed it, ends no writing. Enter and "OK" do. */

@@ -126,6 +126,13 @@ describe('after a text field went away by itself', () => {
     await settled();
   });
 
+  function putIntoForm() {
+    const form = document.body.appendChild(document.createElement('fieldset'));
+    onTestFinished(() => form.remove());
+    form.append(written);
+    return form;
+  }
+
   test.each([
     ['it is gone', () => written.remove()],
     ['it is disabled', () => void (written.disabled = true)],
@@ -152,9 +159,7 @@ describe('after a text field went away by itself', () => {
     ['writes on', () => {}],
     ['clicks into it', () => fireEvent.pointerDown(written)],
   ])('while a form is closed until its answer, letters do nothing, but Escape does: somebody %s', async (_, act) => {
-    const form = document.body.appendChild(document.createElement('fieldset'));
-    onTestFinished(() => form.remove());
-    form.append(written);
+    const form = putIntoForm();
     written.focus();
     type('i');
     await settled();
@@ -173,6 +178,25 @@ describe('after a text field went away by itself', () => {
     type('m');
     await settled();
     expect([muted(), await holds(), type('Escape')]).toEqual([0, [true], true]);
+  });
+
+  test.each([
+    ['text', 'more letters', () => {}, true],
+    ['password', 'more letters', () => {}, false],
+    ['password', 'a pause', () => vi.advanceTimersByTime(1100), true],
+    ['password', 'Escape', () => type('Escape'), true],
+    ['password', 'a click', () => fireEvent.pointerDown(written), true],
+  ])('only a password that has lost letters to a closed form loses the rest: %s, %s', (kind, _, act, isTaken) => {
+    const form = putIntoForm();
+    written.type = kind;
+    form.disabled = true;
+    fireEvent.pointerDown(written);
+    type('s');
+    form.disabled = false;
+    written.focus();
+    expect(type('o')).toBe(kind === 'text');
+    act();
+    expect(type('m')).toBe(isTaken);
   });
 
   test.each([
