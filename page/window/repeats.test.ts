@@ -37,7 +37,10 @@ test('the rest of a double click or a held Enter does nothing to what a dialog h
   }
 });
 
-test('nor does it where it has closed a window that had the keyboard, for half a second after it was pressed', async () => {
+test.each([
+  ['a button', 'mousedown'],
+  ['one that waits for an answer', 'pointerdown'],
+])('nor does it for half a second after %s has closed a window that had the keyboard', async (_, lastPress) => {
   const others = new BroadcastChannel('orvane.windows');
   onTestFinished(() => others.close());
   const told = vi.fn();
@@ -48,7 +51,8 @@ test('nor does it where it has closed a window that had the keyboard, for half a
     for (const type of CLICK) document.body.dispatchEvent(new MouseEvent(type, { screenX, detail: 1, bubbles: true }));
     enter(document.body, false);
   };
-  press(100);
+  press(300);
+  document.body.dispatchEvent(new MouseEvent(lastPress, { screenX: 100, bubbles: true }));
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false); // a window behind others
   window.dispatchEvent(new Event('pagehide'));
   hasFocus.mockReturnValue(true);

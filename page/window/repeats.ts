@@ -31,12 +31,16 @@ export function keepRepeatsTogether(): void {
     if (button !== 0) return;
     if (type === 'mousedown') {
       isForGone = timeStamp - gone.clickedAt < REACTION_MS && Math.hypot(x - gone.x, y - gone.y) < REACH_PX;
-      Object.assign(last, { x, y, clickedAt: timeStamp });
       if (isForGone) clicked = layerOf(event); // the web view counts the next click as the second one here
     }
     if (isForGone ? detail > 0 : detail > 1 && layerOf(event) !== clicked) drop(event);
     else if (type === 'mousedown') clicked = layerOf(event);
   };
+  const notePress = ({ button, screenX: x, screenY: y, timeStamp: clickedAt }: MouseEvent) => {
+    if (button === 0) Object.assign(last, { x, y, clickedAt });
+  };
+  // A closed button hears no "mousedown", and a window that was just moved no "pointerdown".
+  for (const type of ['pointerdown', 'mousedown'] as const) window.addEventListener(type, notePress, true);
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, onClick, true);
   window.addEventListener(
     'keydown',
