@@ -88,10 +88,11 @@ std::string waiting_room(Tab& tab, const std::string& chat)
     return tab.id + (first.contains(chat) ? chat : "pm-later");
 }
 
-// Of a script that writes. The answer is for them then: their name stands above it.
+// Of a script that writes; most can't be seen, so whoever writes unseen counts as one. The answer is for the owner
+// then: their name stands above it.
 bool has_owner_in_sight(const Tab& tab, const Row& row)
 {
-    if (!is_script(tab.clients[num(row, "invokerid")]))
+    if (const Row* writer = tab.clients.find(num(row, "invokerid")); writer && !is_script(*writer))
         return false;
     const Result<std::int64_t> owner = client_now(tab, {.unique_id = arg(row, "invokeruid")});
     return owner && *owner != tab.own_client_id; // nobody writes to themselves

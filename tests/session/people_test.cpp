@@ -230,6 +230,24 @@ TEST_F(People, WhatIsMeantForSomebodyNeverReachesTheirScript)
     EXPECT_THAT(reached_by("clientkick"), IsEmpty());
 }
 
+// Most users can't see it.
+TEST_F(People, WhoGoesOutOfSightAfterTheirUnseenScriptHasWrittenGetsTheAnswer)
+{
+    connect();
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids")
+            rig.server().say("notifyclientids cluid=kim+= clid=2 name=Kim|cluid=kim+= clid=8 name=backup");
+        if (command.name == "clientinfo")
+            rig.server().say(fmt::format("notifyclientinfo clid={} client_unique_identifier=kim+= client_type={}",
+                                         arg(command.row, "clid"), arg(command.row, "clid") == "8" ? 1 : 0));
+        rig.server().answer(command);
+    };
+    say("notifytextmessage targetmode=1 msg=done target=1 invokerid=8 invokername=backup invokeruid=kim+=");
+    say("notifyclientleftview cfid=1 ctid=7 reasonid=0 clid=2");
+    rig.get("chat:send-message", {{"channelId", "pm-uid-kim%2B%3D"}, {"text", "hello"}});
+    EXPECT_THAT(reached_by("sendtextmessage"), ElementsAre("2"));
+}
+
 TEST_F(People, WhereTheServerDoesntSayWhatSomebodysConnectionsAreNoScriptIsTakenForThem)
 {
     enter();
